@@ -1,5 +1,5 @@
 /** Prints pages to PDF and saves them in the company folder, where people find them without the program. */
-import { replaceFileIn } from '../core/folder/files'
+import { type SavedFile, savePageIn } from '../core/folder/files'
 import { type Books, checkStillOpen, update } from '../core/ledger/books'
 import { letterheadOf } from '../core/printing/letterhead'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
@@ -20,8 +20,8 @@ export interface FiledPage extends Saving {
   html: string
   /** Relative to the company folder, with slashes. */
   relPath: string
-  /** Runs once the page is saved, to note its path on the document. */
-  record?: () => void
+  /** Runs once the page is saved, to note on the document where it is. */
+  record?: (saved: SavedFile) => void
 }
 
 export async function filePage(engine: Engine, { html, relPath, record, open }: FiledPage) {
@@ -29,10 +29,10 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
   const pdf = await engine.host.renderPdf(html)
   // Another company may have been opened while the page was being printed.
   checkStillOpen(db)
-  const absPath = await replaceFileIn(dir, relPath, pdf)
-  record?.()
-  handOver(engine, absPath, { open })
-  return { relPath, absPath }
+  const saved = await savePageIn(dir, relPath, pdf)
+  record?.(saved)
+  handOver(engine, saved.absPath, { open })
+  return saved
 }
 
 /** The tables that note in `pdf_path` where a document's page is. */
@@ -48,11 +48,10 @@ export const savePage =
   async (engine: Engine, { id, open }: ById & Saving) => {
     const { db } = engine.requireCompany()
     const document = existing(db, id)
-    const relPath = pathOf(document)
     return filePage(engine, {
       html: renderInvoiceHtml(document, letterheadOf(db), kind),
-      relPath,
-      record: () => update(db, TABLES[kind], document.id, { pdf_path: relPath }),
+      relPath: pathOf(document),
+      record: ({ relPath }) => update(db, TABLES[kind], document.id, { pdf_path: relPath }),
       open,
     })
   }

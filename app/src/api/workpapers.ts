@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
 import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
-import { replaceFileIn } from '../core/folder/files'
+import { savePageIn } from '../core/folder/files'
 import { documents } from './documents'
 import type { Engine } from './engine'
 import { handOver, type Saving } from './printing'
@@ -14,10 +14,9 @@ export const workpapers = {
   async 'workpapers:build'(engine: Engine, asked: WorkpaperRequest & Saving) {
     const { db, dir } = engine.requireCompany()
     const { bytes, sheets } = await readBeside(db, 'buildWorkpapers', asked)
-    const relPath = workpaperPath(asked)
-    const absPath = await replaceFileIn(dir, relPath, bytes)
-    handOver(engine, absPath, asked)
-    return { relPath, absPath, bytes: bytes.length, sheets }
+    const saved = await savePageIn(dir, workpaperPath(asked), bytes)
+    handOver(engine, saved.absPath, asked)
+    return { ...saved, bytes: bytes.length, sheets }
   },
 
   'workpapers:open': documents['docs:open'],
@@ -27,8 +26,8 @@ export const workpapers = {
     const { db, dir } = engine.requireCompany()
     const report = await readBeside(db, 'taxTrialBalance', { year })
     const relPath = join('Exports', `Tax trial balance ${report.year}.csv`)
-    const absPath = await replaceFileIn(dir, relPath, Buffer.from(taxTrialBalanceCsv(report)))
-    handOver(engine, absPath, { open }, engine.host.showInFolder)
-    return { relPath, absPath, accounts: report.rows.length }
+    const saved = await savePageIn(dir, relPath, Buffer.from(taxTrialBalanceCsv(report)))
+    handOver(engine, saved.absPath, { open }, engine.host.showInFolder)
+    return { ...saved, accounts: report.rows.length }
   },
 }

@@ -17,10 +17,10 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
 import { nameFrom } from '../input'
-import { moveIntoPlace } from '../moving'
+import { isHeld, moveIntoPlace, moveWhenFree } from '../moving'
 import { readOrdinary } from '../ordinary-files'
 
 /** The name of the company file in every company folder. */
@@ -89,23 +89,46 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<void
   await takeItsPlace(path, bytes)
 }
 
-async function takeItsPlace(path: string, bytes: Uint8Array): Promise<void> {
+async function takeItsPlace(path: string, bytes: Uint8Array, move = moveWhenFree): Promise<void> {
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     await writeFile(arriving, bytes, { flush: true })
-    moveIntoPlace(arriving, path)
+    await move(arriving, path)
   } catch (error) {
     await rm(arriving, { force: true })
     throw error
   }
 }
 
-/** Like `replaceFile`, for a relative path in an existing folder. Returns the full path. */
-export async function replaceFileIn(folder: string, relPath: string, bytes: Uint8Array): Promise<string> {
-  const path = join(folder, relPath)
+export interface SavedFile {
+  /** Relative to the folder, with slashes. */
+  relPath: string
+  absPath: string
+}
+
+const SAVED_BESIDE_MAX = 20
+/** Somebody waits for the page, and a virus scanner is done with it sooner. */
+const PAGE_PATIENCE_MS = 500
+
+/**
+ * Saves a page for people at a relative path in an existing folder, in place of the last one. If that is open in a
+ * reader, which only Windows minds, the new one gets a name of its own beside it.
+ */
+export async function savePageIn(folder: string, relPath: string, bytes: Uint8Array): Promise<SavedFile> {
   await makeFolderIn(folder, dirname(relPath))
-  await takeItsPlace(path, bytes)
-  return path
+  const { dir, name, ext } = posix.parse(relPath.replaceAll(sep, '/'))
+  let saved = relPath
+  await takeItsPlace(join(folder, relPath), bytes, async (arriving) => {
+    for (let number = 2; ; number++) {
+      try {
+        return await moveWhenFree(arriving, join(folder, saved), PAGE_PATIENCE_MS)
+      } catch (error) {
+        if (!isHeld(error) || number > SAVED_BESIDE_MAX) throw error
+        saved = posix.join(dir, `${name} (${number})${ext}`)
+      }
+    }
+  })
+  return { relPath: saved, absPath: join(folder, saved) }
 }
 
 /**
