@@ -6,7 +6,7 @@ import { commitImport } from '../../src/core/banking/importing'
 import { importQueue, listBankRows } from '../../src/core/banking/review-queue'
 import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, getMeta, update } from '../../src/core/ledger/books'
-import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { balanceThrough } from '../../src/core/ledger/totals'
 import { allowedLinks } from '../../src/core/links'
@@ -84,6 +84,12 @@ test('an invoice is paid on its link, and the money is in the books once, less t
   expect(balanceThrough(db, ensureClearing(db).id, '2026-10-05')).toBe(9680)
   expect(getInvoice(db, invoiceId)).toMatchObject({ derivedStatus: 'paid', payments: [{ method: 'card' }] })
   expect(() => recordPayLink(db, { paymentId: waiting?.id ?? 0 })).toThrow('That payment has already been recorded.')
+  expect(() => refuseChargedPayment(db, 1)).toThrow('That was paid by card through a pay link')
+  const lines = [
+    { code: '1150', debit: 10_000 },
+    { code: '1200', credit: 10_000 },
+  ]
+  correctEntry(db, recorded.entryId ?? 0, { date: '2026-10-05', memo: 'Paid by card', lines })
   expect(() => refuseChargedPayment(db, 1)).toThrow('That was paid by card through a pay link')
   expect(payLinkCheck(db)).toMatchObject({ recorded: 1, grossCents: 10_000, feeCents: 320, netCents: 9680, waiting: 0 })
   expect(payLinkCheck(db, { asOf: '2026-10-04' })).toMatchObject({ recorded: 0, grossCents: 0 })

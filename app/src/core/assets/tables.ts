@@ -7,7 +7,8 @@ export const tables: Tables = {
     willPost: {
       one: 'asset',
       many: 'assets',
-      where: `disposed_date IS NULL AND @id IN (asset_account_id, accum_account_id, expense_account_id)`,
+      where: `disposed_date IS NULL AND voided_on IS NULL
+        AND @id IN (asset_account_id, accum_account_id, expense_account_id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

@@ -26,6 +26,7 @@ export const tables: Tables = {
     indexes: { ix_pay_links_invoice: '(invoice_id)' },
   },
   pay_link_payments: {
+    followsEntry: 'asItIs',
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       pay_link_id: 'INTEGER NOT NULL REFERENCES pay_links (id)',
