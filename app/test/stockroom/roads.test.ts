@@ -9,6 +9,8 @@ import { createClass } from '../../src/core/ledger/classes'
 import { correctEntry, type LineRequest, postEntry } from '../../src/core/ledger/journal'
 import { tagToClass } from '../../src/core/ledger/tagging'
 import { accountTotals } from '../../src/core/ledger/totals'
+import { enterBill } from '../../src/core/purchasing/bill-entering'
+import { createBill } from '../../src/core/purchasing/bill-writing'
 import { billAgainstOrder } from '../../src/core/purchasing/order-billing'
 import { createPurchaseOrder } from '../../src/core/purchasing/order-writing'
 import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
@@ -19,7 +21,10 @@ import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { type Adjustment, adjustStock, stockToCount } from '../../src/core/stockroom/adjusting'
 import { costEntriesOf, shortagesOf } from '../../src/core/stockroom/costing'
+import { countedSince } from '../../src/core/stockroom/counted-since'
 import { fifoLayers } from '../../src/core/stockroom/fifo'
+import { createLocation } from '../../src/core/stockroom/locations'
+import { transferStock } from '../../src/core/stockroom/placing'
 import { stockCheck } from '../../src/core/stockroom/stock'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
 import { buy, dayOf, openShop, sell, stockAt } from './shop'
@@ -27,7 +32,7 @@ import { buy, dayOf, openShop, sell, stockAt } from './shop'
 let db: Books
 
 beforeEach(() => {
-  db = openShop('KEG', 'HOPS')
+  db = openShop('KEG', 'HOPS', 'MALT')
 })
 
 const count = (day: number, units: number, more: Partial<Adjustment> = {}) =>
@@ -88,9 +93,11 @@ test('the first goods come in at what they cost, out of what the stock account h
   expect(count(1, 10, { unitCost: 5000 })).toMatchObject({ entryId: null, change: 10_000, value: 50_000 })
   expect([stockAt(db, 1), balanceOf('1300')]).toEqual([[10, 50_000], 60_000])
 
-  // The value of goods that no entry explains goes to equity, and not to the account chosen for differences.
-  count(2, 5, { itemCode: 'HOPS', unitCost: 3000, accountCode: '5000' })
+  // What the account does not hold goes to equity, or to an account that is named: they may have been an expense.
+  count(2, 5, { itemCode: 'HOPS', unitCost: 3000 })
   expect([balanceOf('1300'), balanceOf('3000'), balanceOf('5000'), ties()]).toEqual([65_000, -65_000, 0, true])
+  count(2, 2, { itemCode: 'MALT', unitCost: 3000, accountCode: '5000' })
+  expect([balanceOf('3000'), balanceOf('5000'), ties()]).toEqual([-65_000, -6000, true])
   expect(stockToCount(db, { itemCode: 'KEG' }).lastCost).toBe(5000)
 })
 
@@ -135,6 +142,54 @@ test('goods sent back to a vendor are counted down once, whichever account the c
   expect(count(3, 8)).toMatchObject({ value: -10_000 })
   expect([balanceOf('5000'), ties()]).toEqual([1000, true])
   expect(rows(db, "SELECT memo FROM journal_entries WHERE source = 'stock'")).toHaveLength(1)
+})
+
+test('goods that were bought by card and posted to the stock account are no income when they are counted', () => {
+  buy(db, 'HOPS', 1, 10, 9000)
+  const lines = [
+    { code: '1300', debit: 9000 },
+    { code: '1000', credit: 9000 },
+  ]
+  postEntry(db, { date: dayOf(2), memo: 'Hops, by card', lines })
+  expect(stockToCount(db, { itemCode: 'HOPS' }).unclaimed).toBe(9000)
+  expect(count(3, 20, { itemCode: 'HOPS' })).toMatchObject({ value: 9000, entryId: null })
+  expect([balanceOf('5000'), ties()]).toEqual([0, true])
+})
+
+test('a bill or an invoice with a date before a count warns that its goods may count twice', () => {
+  const dated = { date: dayOf(1), items: [1, 'HOPS', null] }
+  createLocation(db, { code: 'YARD', name: 'Yard' })
+  createLocation(db, { code: 'VAN', name: 'Van' })
+  const bill = (day: number) => {
+    const lines = [{ itemCode: 'KEG', qty: 1000, amount: 5000 }]
+    return enterBill(db, createBill(db, { vendorId: 1, billDate: dayOf(day), lines })).stockWarnings
+  }
+  expect(bill(2)).toEqual([])
+  // Goods that only change their place are not counted.
+  transferStock(db, { itemId: 1, fromLocationId: 1, toLocationId: 2, qtyMilli: 1000, date: dayOf(3) })
+  expect(countedSince(db, 'bill', dated)).toEqual([])
+  count(5, 10)
+  expect([bill(5), bill(4)]).toEqual([
+    [],
+    [
+      'KEG was counted on 2026-03-05. If these were on the shelf by then, the bill adds them a second time, and KEG has to be counted again.',
+    ],
+  ])
+  expect(sell(db, 'KEG', 4, [1]).stockWarnings).toEqual([
+    'KEG was counted on 2026-03-05. If these had left by then, the invoice takes them off a second time, and KEG has to be counted again.',
+  ])
+  expect(countedSince(db, 'invoice', dated)).toHaveLength(1)
+})
+
+test("a vendor's price reduction does not pay for goods that are lost", () => {
+  buy(db, 'KEG', 1, 10, 50_000)
+  const lines = [{ accountCode: '1300', amount: 9000 }]
+  createVendorCredit(db, { vendorId: 1, creditDate: dayOf(2), reason: 'A better price', lines, enter: true })
+  expect(stockToCount(db, { itemCode: 'KEG' }).unclaimed).toBe(-9000)
+  count(3, 9, { wentBack: false })
+  expect(balanceOf('5000')).toBe(5000)
+  count(3, 8, { wentBack: true })
+  expect(balanceOf('5000')).toBe(5000)
 })
 
 test('an invoice whose entries were corrected can still change its class, and be voided', () => {

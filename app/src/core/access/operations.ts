@@ -49,7 +49,7 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 // biome-ignore format: what belongs together stands in one row
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
-    ['invoices', 'read', 'list get next check'],
+    ['invoices', 'read', 'list get next check counted'],
     ['invoices', 'write', 'create issue void payment voidPayment bounce revealPdf'],
     ['invoices', 'write', 'savePdf', 'brings a file'],
     ['estimates', 'read', 'list get summary'],
@@ -78,7 +78,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['pay', 'banking.write', 'record'],
   ],
   purchases: [
-    ['bills', 'read', 'list get upcoming'],
+    ['bills', 'read', 'list get upcoming counted'],
     ['bills', 'write', 'create enter void pay voidPayment'],
     ['vendors', 'read', 'list'],
     ['vendors', 'write', 'create archive'],

@@ -4,6 +4,7 @@ import { type Books, transact, update } from '../ledger/books'
 import { reverseEntry } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { costEntriesOf, postCostOfSale, reverseCostOfSale } from '../stockroom/costing'
+import { countedSince } from '../stockroom/counted-since'
 import { receivablesAccount, taxAccount } from '../trade/accounts'
 import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
@@ -53,7 +54,9 @@ export function issueInvoice(db: Books, id: number): InvoiceIssueResult {
       date: issue_date,
       number,
     })
-    return { entryId, subtotal, tax, total, cost: sold.posted ? sold.total : 0, stockWarnings: sold.warnings }
+    const counted = countedSince(db, 'invoice', { date: issue_date, items: invoice.lines.map((line) => line.item_id) })
+    const stockWarnings = [...sold.warnings, ...counted]
+    return { entryId, subtotal, tax, total, cost: sold.posted ? sold.total : 0, stockWarnings }
   })
 }
 

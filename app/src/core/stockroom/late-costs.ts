@@ -48,7 +48,7 @@ interface TakenGoods extends Taker {
 /** Shares a cost among the sales and builds that took the goods, so that all of them cost the same in the end. */
 export function addCost(db: Books, item: ItemStock, cents: number, origin: Origin, owing: Owing): void {
   if (cents === 0) return
-  const takers = takersOf(db, item, origin, owing)
+  const takers = takersOf(db, item, origin, owing).reverse()
   const owed = sumOf(takers, ({ qtyMilli }) => qtyMilli)
   const costed = sumOf(takers, ({ qtyMilli, hasCost }) => qtyMilli * hasCost)
   const paid = costed ? (owing.paidCents ?? 0) : 0

@@ -148,18 +148,18 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
 }
 
 /**
- * The part of a change in stock value that is already on the account, because it was posted without goods: from an
- * opening balance or a vendor's credit, for example. The smaller of two gaps counts, the one today and the one at the
+ * What an account holds without goods behind it, from an opening balance or a purchase by card, for example; below 0 for
+ * what it lacks, for example after a vendor's credit. The smaller of two gaps counts, the one today and the one at the
  * date, so that nothing is used twice.
  */
-export function unclaimedOn(db: Books, accountId: number | null, change: number, date: string): number {
+export function unclaimedOn(db: Books, accountId: number | null, date: string): number {
   if (accountId === null) return 0
+  const gapAt = (asOf: string) => balanceThrough(db, accountId, asOf) - worthOn(db, accountId, asOf)
+  const today = gapAt(LAST_DATE)
   // Mostly there is no gap today. Then the sums at the date are not needed, which take long in large books.
-  return [LAST_DATE, date].reduce((part, asOf) => {
-    if (part === 0) return 0
-    const gap = balanceThrough(db, accountId, asOf) - worthOn(db, accountId, asOf)
-    return part > 0 ? Math.max(0, Math.min(part, gap)) : Math.min(0, Math.max(part, gap))
-  }, change)
+  if (today === 0) return 0
+  const then = gapAt(date)
+  return today > 0 ? Math.max(0, Math.min(today, then)) : Math.min(0, Math.max(today, then))
 }
 
 /** The total value of all goods on an account, including those of archived items. */

@@ -19,6 +19,7 @@ import {
   textField,
   typedLines,
 } from '../frame'
+import { askOfCounted } from '../trade/counted-goods'
 import { followGoods, goodsField, type Item } from './goods'
 import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
@@ -53,6 +54,8 @@ export async function billForm(): Promise<void> {
     },
     yes: 'Enter into the books',
     submit: async () => {
+      const items = lines.typed.map(({ itemCode }) => itemCode)
+      await askOfCounted('bills:counted', { date: typed.billDate.value, items })
       twin = await twinOf(read(typed), totalOf(lines.lines))
       return write(true)
     },

@@ -23,6 +23,7 @@ import {
   table,
   textField,
 } from '../frame'
+import { askOfCounted } from '../trade/counted-goods'
 import { showBill } from './bill-view'
 
 /** A line of the order, with the fields for what is billed. */
@@ -89,7 +90,12 @@ export async function orderBillForm({ id, number, lines }: PurchaseOrderView): P
       )}
       ${live(() => difference(total() - ordered))} ${typed.enter}`,
     yes: 'Create the bill',
-    submit: () => api('po:bill', { poId: id, ...read(typed), lines: billed.map(({ now }) => readLine(now)) }),
+    async submit() {
+      const now = billed.map((line) => readLine(line.now))
+      const items = now.map((line) => ('itemCode' in line ? line.itemCode : null))
+      if (typed.enter.value) await askOfCounted('bills:counted', { date: typed.billDate.value, items })
+      return api('po:bill', { poId: id, ...read(typed), lines: now })
+    },
     done: ({ match }) => {
       if (!match.agrees) return { warning: match.notes.map(({ what }) => what).join(' ') }
       return typed.enter.value ? 'Bill entered.' : 'Draft bill created. Nothing posted yet.'

@@ -14,6 +14,7 @@ import {
   textField,
   type Word,
 } from '../frame'
+import { askOfCounted } from '../trade/counted-goods'
 import { documentLines } from './document-lines'
 import { taxRateField } from './tax-rate'
 
@@ -48,7 +49,11 @@ export async function invoiceForm(): Promise<void> {
     hint: `${CTRL}+Enter to issue`,
     also: { 'Save draft': { submit: () => write(false), done: 'Draft saved.' } },
     yes: 'Issue and save PDF',
-    submit: () => write(true),
+    async submit() {
+      const items = lines.typed.map(({ itemCode }) => itemCode)
+      await askOfCounted('invoices:counted', { date: typed.issueDate.value, items })
+      return write(true)
+    },
     done: filed,
   })
 }

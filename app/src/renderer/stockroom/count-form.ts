@@ -1,31 +1,54 @@
 /** The dialog for entering a stock count. */
+import type { Answer } from '../../api'
 import {
+  accountFor,
   accountsOf,
   amountField,
   api,
+  apiIfMay,
+  byCode,
+  comboField,
   dateField,
   follow,
   form,
   html,
   live,
-  nameFor,
+  type Markup,
+  money,
   note,
   ownAccountField,
   part,
   qty,
   quantityField,
+  selectField,
   textField,
   today,
 } from '../frame'
+
+type Stock = Answer<'stock:item'>
+
+/** Where the first goods of an item have come from, by the account that their value comes from. */
+const ORIGINS = [
+  { value: 'capital' as const, words: 'There before these books' },
+  { value: 'costOfSales' as const, words: 'Bought through these books, as an expense' },
+]
+type Origin = (typeof ORIGINS)[number]['value']
+
+const ENDS = [
+  { value: false, words: 'Sold without an invoice, used up, broken or lost' },
+  { value: true, words: 'Back to a vendor, whose credit is in the books' },
+]
 
 export async function countForm({ code }: { code: string }): Promise<void> {
   /** The date of the figures in `stock`. */
   let shownOf = today()
   let stock = await api('stock:item', { itemCode: code, asOf: shownOf })
+  const places = placesOf(await apiIfMay('loc:stock', { itemId: stock.id }))
   /** Whether the person has to enter a cost, because the books have none for the counted goods. */
   const asksCost = () => stock.onHand <= 0 || stock.value <= 0
   const areFirst = () => asksCost() && stock.lastCost === null
   const expected = () => Math.max(0, stock.onHand)
+  const areGone = () => (counted.valueIfAny ?? expected()) < expected()
   const counted = quantityField('Counted', expected())
   const date = dateField('Date', shownOf, { typing: () => there.refresh() })
   const unitCost = amountField('What one of them cost', stock.lastCost, {
@@ -36,6 +59,18 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   const account = ownAccountField('Write the difference to', 'costOfSales', accountsOf('expense'), {
     hidden: areFirst,
   })
+  const wentBack = selectField('Where did they go?', ENDS, false, { hidden: () => !(areGone() && stock.unclaimed < 0) })
+  const origin = selectField('Where are they from?', ORIGINS, 'capital', { hidden: () => !areFirst() }).whenChanged(
+    ({ value }) => {
+      source.value = value === 'capital' ? (accountFor(value)?.code ?? null) : stock.cogs_code
+    },
+  )
+  const source = comboField(
+    'Their value comes from',
+    byCode(accountsOf('equity', 'expense')),
+    accountFor('capital')?.code,
+    { hidden: () => !areFirst() },
+  )
   const reason = textField('Why', '', { placeholder: 'quarterly stock count' })
 
   /**
@@ -53,23 +88,15 @@ export async function countForm({ code }: { code: string }): Promise<void> {
     }
     return html`<p class="dim">
       The system says there ${stock.onHand === 1000 ? 'is' : 'are'} <b>${qty(stock.onHand)}</b>${shownOf !== today() && ` on ${shownOf}`}.
-      Type what is actually there.
+      Type what is actually there${places && html`, <b>in all places together</b>: ${places}`}.
     </p>`
   })
   await form({
     title: `Count ${code}`,
     body: html`${there}
       <div class="row3">${counted} ${date} ${unitCost}</div>
-      ${account} ${reason}
-      ${live(() =>
-        note(
-          areFirst()
-            ? html`<b>These are the first that the books hear of.</b> What ${stock.inventory_code} ${stock.inventory_name}
-                holds already is taken for them. The rest is what the owner brought in, and goes to
-                ${nameFor('capital')}.`
-            : 'Stock that has gone is an expense. Leaving it on the balance sheet overstates what the business owns and what it earned.',
-        ),
-      )}`,
+      ${wentBack} ${account} ${origin} ${source} ${reason}
+      ${live(() => note(areFirst() ? ofTheFirst(stock, origin.value) : ofTheDifference(stock)))}`,
     yes: 'Record the count',
     // After another date was chosen, the count has to wait until the figures of that day have arrived.
     isReady: () => date.valueIfAny === null || date.valueIfAny === shownOf,
@@ -79,8 +106,9 @@ export async function countForm({ code }: { code: string }): Promise<void> {
         countedMilli: counted.value,
         date: date.value,
         reason: reason.value,
-        accountCode: areFirst() ? null : account.value,
+        accountCode: (areFirst() ? source : account).value,
         unitCost: asksCost() && counted.value ? unitCost.value : null,
+        wentBack: areGone() && stock.unclaimed < 0 ? wentBack.value : null,
       }),
     done: (count) =>
       count.changed && count.value !== 0 && count.entryId === null
@@ -89,3 +117,29 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   })
 }
 countForm.comesTo = 'stock:adjust' as const
+
+/** What each place holds now, in words; null if the goods are all in one. */
+function placesOf(holdings: Answer<'loc:stock'> = []): string | null {
+  const held = holdings.filter(({ qtyMilli }) => qtyMilli !== 0)
+  return held.length > 1
+    ? held.map(({ locationCode, qtyMilli }) => `${qty(qtyMilli)} in ${locationCode}`).join(', ')
+    : null
+}
+
+const holds = ({ inventory_code, inventory_name, unclaimed }: Stock): Markup =>
+  html`${inventory_code} ${inventory_name} holds ${money(unclaimed)} without goods behind it`
+
+const ofTheFirst = (stock: Stock, origin: Origin): Markup =>
+  html`<b>These are the first that the books hear of.</b>
+    ${stock.unclaimed > 0 && html`${holds(stock)}, which is taken for them first.`}
+    ${
+      origin === 'capital'
+        ? 'What the owner brought in is no income, so it goes to their equity.'
+        : 'They were an expense when they were bought. That is taken back until they are sold.'
+    }`
+
+const ofTheDifference = (stock: Stock): Markup =>
+  stock.unclaimed > 0
+    ? html`${holds(stock)}. Goods that you find are taken for that, and only what is left over is a difference.`
+    : html`Stock that has gone is an expense. Leaving it on the balance sheet overstates what the business owns and what it
+        earned.`

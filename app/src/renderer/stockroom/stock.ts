@@ -82,6 +82,6 @@ const disagreement = ({ code, name, ledger, listed, difference }: StockCheckRow)
     html`<b>${code} ${name} does not agree with this list.</b>
       The ledger says ${money(ledger)}; the items below come to ${money(listed)}, a difference of
       ${money(Math.abs(difference))}. Something reached that account other than a bill or a sale, most likely a journal
-      entry. ${difference > 0 && 'If it stands for goods that were there from the start, count them: then it is taken for them. What is left over after that is corrected in the Journal.'}`,
+      entry. ${difference > 0 && 'If it stands for goods, such as some that were bought by card, count them: then it is taken for them. What is left over after that is corrected in the Journal.'}`,
     'bad',
   )
