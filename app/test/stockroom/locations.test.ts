@@ -93,6 +93,26 @@ test('a transfer takes its share of the value along, and leaves no cent behind w
   expect(stockAt(db, 1)).toEqual([3, 1000])
 })
 
+test('a transfer on a closed day leaves that day as it was, and counts from the first open one on', () => {
+  places('YARD', 'VAN')
+  buy(db, 'BOLT', 1, 3, 300)
+  setLockDate(db, dayOf(9))
+  move()
+  expect([dayOf(9), dayOf(10)].map((day) => locationStock(db, { locationId: VAN }, day).length)).toEqual([0, 1])
+})
+
+test('an empty place has no value, whatever the sales from it had cost', () => {
+  places('YARD', 'VAN')
+  buy(db, 'BOLT', 1, 2, 200)
+  buy(db, 'BOLT', 1, 2, 600)
+  placeMove(db, { moveId: 2, locationId: VAN })
+  expect(standing()).toEqual(['VAN 2 600', 'YARD 2 200 assumed'])
+  sell(db, 'BOLT', 2, [2])
+  expect(standing()).toEqual(['VAN 2 400'])
+  expect(locationStock(db, { locationId: YARD })).toEqual([])
+  expect(move({ fromLocationId: VAN, toLocationId: YARD, qtyMilli: 2000 }).valueCents).toBe(400)
+})
+
 test('first in, first out: goods that change their place keep their layers, whatever is said of them later', () => {
   setCostMethod(db, { itemCode: 'BOLT', method: 'fifo' })
   places('YARD', 'VAN')

@@ -2,7 +2,7 @@
 import { counted } from '../counted'
 import { oneOf } from '../input'
 import { existingAccount } from '../ledger/accounts'
-import { type Books, update, value } from '../ledger/books'
+import { type Books, row, update, value } from '../ledger/books'
 import { codeFor } from '../ledger/own-accounts'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
@@ -25,11 +25,25 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
   return stockOf(db, item.code)
 }
 
-/** Stops counting an item's stock. That is possible only while there are no movements. */
+/**
+ * Stops counting an item's stock. That is possible only while there are no movements, and no draft of a bill would post
+ * its goods to the stock account.
+ */
 export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true {
   const item = existingItem(db, itemCode)
   if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
     throw new Error(`${item.code} has stock movements, so its stock stays counted.`)
+  }
+  const draft = row<{ vendor: string; reference: string; date: string }>(
+    db,
+    `SELECT v.name AS vendor, b.reference, b.bill_date AS date
+     FROM bill_lines l JOIN bills b ON b.id = l.bill_id JOIN vendors v ON v.id = b.vendor_id
+     WHERE l.item_id = ? AND b.status = 'draft' ORDER BY b.id LIMIT 1`,
+    item.id,
+  )
+  if (draft) {
+    const bill = `${draft.vendor} ${draft.reference}`.trim()
+    throw new Error(`${item.code} is on a draft, the bill ${bill} of ${draft.date}. Enter that or void it first.`)
   }
   update(db, 'items', item.id, { tracked: 0 })
   return true

@@ -16,11 +16,12 @@ import {
   optional,
   quantityField,
   read,
+  reckoned,
   textField,
   typedLines,
 } from '../frame'
 import { askOfCounted } from '../trade/counted-goods'
-import { followGoods, goodsField, type Item } from './goods'
+import { followGoods, goodsField, type Item, unitOf } from './goods'
 import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
 export async function billForm(): Promise<void> {
@@ -108,6 +109,7 @@ function newLine(goods: Item[], account: string | null) {
     description: textField('Description', '', { placeholder: 'What it was for' }),
     accountCode: optional(accountField('Account', account, boughtFor(), { disabled: isGoods })),
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
+    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
     amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
   }
   followGoods(line, goods, account)

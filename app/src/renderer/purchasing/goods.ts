@@ -7,6 +7,10 @@ export type Item = Answer<'items:list'>[number]
 /** Null if no items have their stock counted: then the lines need no such field. */
 export const goodsField = (goods: Item[]) => (goods.length ? optional(comboField('Item', byCode(goods))) : null)
 
+/** The unit in which the chosen goods are counted, such as "kg". A bill may name another, such as sacks. */
+export const unitOf = (itemCode: Field<string | null> | null, goods: Item[]): string =>
+  goods.find(({ code }) => code === itemCode?.valueIfAny)?.base_unit ?? ''
+
 interface GoodsLine {
   itemCode: ReturnType<typeof goodsField>
   description: ReturnType<typeof textField>

@@ -25,6 +25,7 @@ import {
 } from '../frame'
 import { askOfCounted } from '../trade/counted-goods'
 import { showBill } from './bill-view'
+import { unitOf } from './goods'
 
 /** A line of the order, with the fields for what is billed. */
 type Billed = ReturnType<typeof newLine>
@@ -61,6 +62,12 @@ export async function orderBillForm({ id, number, lines }: PurchaseOrderView): P
   const billed = lines.map((line) => newLine(line, items))
   const ordered = sumOf(billed, (line) => line.ordered)
   const hasGoods = billed.some(({ now }) => now.itemCode)
+  const unit = {
+    head: 'Unit',
+    class: 'dim',
+    cell: ({ now }: Billed) => live(() => unitOf(now.itemCode, items)),
+    total: '',
+  }
   const total = () => sumOf(billed, ({ now }) => now.amount.valueIfAny ?? 0)
   const made = await form({
     title: `Bill against ${number}`,
@@ -84,6 +91,7 @@ export async function orderBillForm({ id, number, lines }: PurchaseOrderView): P
                   { head: 'How many', class: 'n typed', cell: ({ now }: Billed) => now.qty, total: '' },
                 ]
               : []),
+            ...(hasGoods && items.some(({ base_unit }) => base_unit) ? [unit] : []),
             { head: 'Billed at', class: 'n typed', cell: ({ now }) => now.amount, total: live(() => money(total())) },
           ],
         }),

@@ -33,7 +33,7 @@ export async function transferForm(): Promise<void> {
       <div class="row2">${typed.qtyMilli} ${typed.date}</div>
       ${typed.note}
       ${note(
-        'A transfer is two rows that sum to nothing: out of one place and into another, with the same quantity and the same value. It posts no journal entry and changes no valuation, because nothing was bought and nothing was sold.',
+        'A transfer is two rows that sum to nothing: out of one place and into another, with the same quantity and the same value. It posts no journal entry and changes no valuation, because nothing was bought and nothing was sold. With a date in a closed period, it counts from the first open day on.',
       )}`,
     yes: 'Move it',
     submit: () => api('loc:transfer', read(typed)),
