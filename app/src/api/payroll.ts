@@ -8,7 +8,7 @@ import { rateFor, setBillRate } from '../core/payroll/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/clock'
 import { type EarlierPay, earlierPay, setEarlierPay } from '../core/payroll/earlier-pay'
 import { contractorTotals, laborByJob } from '../core/payroll/pay-reports'
-import { createPayRun, deletePayRun, existingRun, listPayRuns, setPayDate } from '../core/payroll/pay-runs'
+import { createPayRun, deletePayRun, existingRun, listPayRuns, setPayDate, waitingRuns } from '../core/payroll/pay-runs'
 import { postingAccounts } from '../core/payroll/posting-accounts'
 import { applyPayroll, planPayroll, type ReportAnswers } from '../core/payroll/provider-import'
 import { readPayrollFile } from '../core/payroll/provider-report'
@@ -87,6 +87,7 @@ export const payroll = {
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
+  'payrun:waiting': onBooks(waitingRuns),
   'payrun:taggable': onBooks(taggablePay),
   'payrun:create': onBooks(createPayRun),
   'payrun:setDate': rewriting((db, { id }) => ({ payDate: existingRun(db, id).payDate }), setPayDate),

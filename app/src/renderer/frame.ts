@@ -52,6 +52,9 @@
  *     …
  *     submit: () => edit.save((changes) => api('classes:rename', { classId: id, ...changes })),
  *
+ * A form in which the person confirms figures sends these along, with `confirming`. If they have changed meanwhile,
+ * nothing is done until the person has seen the present ones.
+ *
  * For several lines of fields, such as those of an invoice, there is `typedLines`.
  *
  * A room may import only from itself, the frame, and the rooms that house.test.ts lists for it. It opens dialogs of

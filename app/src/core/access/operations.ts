@@ -158,6 +158,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['payroll', 'write', 'importPick', 'asks for files'],
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],
+    ['payrun', 'period.read', 'waiting'],
     ['payrun', 'write', 'create setDate delete addLine updateLine removeLine post void'],
     ['workers', 'read', 'list get paid'],
     ['workers', 'write', 'create setRate setPaid archive'],

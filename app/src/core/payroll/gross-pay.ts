@@ -79,11 +79,11 @@ export interface GrossPay {
 type Paid = Pick<WorkerView, 'payBasis' | 'rate' | 'periodsPerYear' | 'otExempt'>
 
 /**
- * Works out the gross pay for a line's work. Throws where the figures are impossible. `records` are those of its weeks,
- * which have all that was earned in them already, and are told here which hours are paid. Without them, no other line
- * pays for these weeks.
+ * Works out the gross pay for a line's work. Throws where the figures are impossible. `records` are those of its weeks:
+ * they have what all lines earn in them, and here each learns which hours are paid. Without them, no other line pays for
+ * these weeks.
  */
-export function computeLine(worker: Paid, work: Work, records = recordsOfAlone(worker, work)): GrossPay {
+export function computeLine(worker: Paid, work: Work, records = ownRecords(worker, work)): GrossPay {
   const { payBasis: basis, rate, otExempt: exempt } = worker
   const read = readWeeks(worker, work)
   const weeks = read.map((week, place) => payWeek(worker, week, records[place] as WeekRecord))
@@ -109,7 +109,7 @@ export function computeLine(worker: Paid, work: Work, records = recordsOfAlone(w
   }
 }
 
-const recordsOfAlone = (worker: Paid, work: Work): WeekRecord[] =>
+const ownRecords = (worker: Paid, work: Work): WeekRecord[] =>
   earnedByWeek(worker, work).map((week) => ({ ...week, before: 0 }))
 
 /**

@@ -1,6 +1,6 @@
 /** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away until then. */
 import { dayFrom, oneOf, textOf } from '../input'
-import { type Books, change, insert, row, rows, transact, update } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
 
 /**
@@ -70,6 +70,18 @@ function refuseClosed(db: Books, payDate: string): void {
   if (why) throw new Error(why)
 }
 
+/**
+ * The number of drafts that could no longer be posted if the books were closed through a date. It tells no wages, since
+ * those who close a period may not see them.
+ */
+export const waitingRuns = (db: Books, { through }: { through: string }): number =>
+  value(
+    db,
+    "SELECT COUNT(*) FROM pay_runs WHERE status = 'draft' AND pay_date > ? AND pay_date <= ?",
+    getLockDate(db) ?? '',
+    dayFrom(through, 'A closing date is needed, as YYYY-MM-DD'),
+  ) ?? 0
+
 /** Changes the pay date of a draft. Its period and its lines stay. */
 export function setPayDate(db: Books, { id, payDate }: { id: number; payDate: string }): true {
   const run = existingRun(db, id)
@@ -106,7 +118,6 @@ export interface PayRunListOptions {
   year?: number | string | null
   /** Only the run that an entry belongs to. */
   entryId?: number | null
-  status?: PayRun['status'] | null
   limit?: number | null
 }
 
@@ -117,12 +128,10 @@ export const listPayRuns = (db: Books, options: PayRunListOptions = {}): (PayRun
     `SELECT ${COLUMNS}, (SELECT COUNT(*) FROM pay_run_lines WHERE run_id = pay_runs.id) AS lineCount
      FROM pay_runs
      WHERE (@year = '' OR substr(pay_date, 1, 4) = @year) AND (@entryId IS NULL OR entry_id = @entryId)
-       AND (@status IS NULL OR status = @status)
      ORDER BY pay_date DESC, id DESC LIMIT @limit`,
     {
       year: textOf(options.year),
       entryId: options.entryId ?? null,
-      status: options.status ?? null,
       limit: options.limit ?? 200,
     },
   )

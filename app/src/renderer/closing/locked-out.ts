@@ -14,21 +14,20 @@ interface Closing {
 export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<Markup[]> {
   const [recurring, payRuns, depreciation, banked] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],
-    mayAsk('payrun:post') ? api('payrun:list', { status: 'draft', limit: -1 }) : [],
+    mayAsk('payrun:waiting') ? api('payrun:waiting', { through: asOf }) : 0,
     mayAsk('assets:depreciate') ? api('assets:due', { asOf }) : [],
     mayAsk('import:post') ? api('import:queue', { from: lockDate && addDays(lockDate, 1), to: asOf }) : null,
   ])
   const isOpen = (date: string) => !lockDate || date > lockDate
   const items = recurring.filter(({ dueDate }) => isOpen(dueDate))
   const waiting = banked?.waiting ?? 0
-  const unposted = payRuns.filter(({ payDate }) => payDate <= asOf && isOpen(payDate))
   const months = depreciation.filter(({ periodEnd }) => isOpen(periodEnd))
   return [
     items.length > 0 &&
       late(counted(items.length, 'recurring item'), dueBy(sumOf(items, ({ amountCents }) => amountCents)), 'recurring'),
-    unposted.length > 0 &&
+    payRuns > 0 &&
       late(
-        counted(unposted.length, 'pay run'),
+        counted(payRuns, 'pay run'),
         'Pay that leaves the bank by then belongs in this period. Post it first.',
         'payroll',
       ),

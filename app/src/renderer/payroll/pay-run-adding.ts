@@ -75,8 +75,8 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
   }
   const addTimesheet = async () => {
     const add = (units: WorkWeek[] = []) => api('time:pay', { ...pay(), ...periodOf(run), weeks: units, byJob: true })
-    if (isByUnit(worker.value)) return void (await timesheetForm(worker.value, run, add))
-    await done(added(await add()))
+    if (isByUnit(worker.value)) await timesheetForm(worker.value, run, add)
+    else await done(added(await add()))
   }
   const timesheet = part(() => timesheetOf(worker.valueIfAny, run, addTimesheet))
   worker.whenChanged(timesheet.refresh)
@@ -108,7 +108,6 @@ async function timesheetForm(
   const report = await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) })
   const weeks = report.detail.map(({ start, hours, days }) => ({
     start,
-    hours,
     units: quantityField(unitsCaption(run, start), worker.payBasis === 'day' ? days : null, {
       blank: 0,
       hint: `${qty(hours)} hours`,
@@ -118,7 +117,7 @@ async function timesheetForm(
     title: `The timesheet of ${worker.name}`,
     body: html`<div class="row3">${weeks.map(({ units }) => units)}</div>`,
     yes: 'Add to run',
-    submit: () => add(weeks.map(({ start, units }) => read({ start, units }))),
+    submit: () => add(weeks.map((week) => read(week))),
     done: added,
   })
 }
