@@ -323,4 +323,8 @@ test('the periods offered are the months with invoices, and their quarters whole
   expect(labels(1)).toEqual(['2024-05 2024-05-01 2024-05-31', '2024-Q2 2024-04-01 2024-06-30'])
   change(db, "UPDATE invoices SET status = 'void'")
   expect(labels()).toEqual([])
+  // Its tax is in the return of May, and given back in that of August.
+  change(db, "UPDATE invoices SET status = 'issued' WHERE issue_date = '2024-05-01'")
+  voidInvoice(db, 3, { date: '2024-08-02' })
+  expect(labels().map((label) => label.slice(0, 7))).toEqual(['2024-08', '2024-Q3', '2024-05', '2024-Q2'])
 })
