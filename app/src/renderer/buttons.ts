@@ -24,3 +24,6 @@ export const deed = (
 /** A button that looks like a link. Like `button`, it is drawn only if the person may use it. */
 export const linky = (words: Drawable, offered: Offer): Markup =>
   mayPress(offered) ? html`<button class="linky" ${press(offered)}>${words}</button>` : html``
+
+/** The label of a button that posts what has a date of its own. If that one is closed, it names the day in its place. */
+export const postWords = (dated: string, postOn: string): string => (postOn === dated ? 'Post' : `Post on ${postOn}`)

@@ -115,9 +115,9 @@ test('months are charged in any order, each once, and the register shows what is
     ['1510', -18_056, ''],
   ])
   charge('2026-01-31')
-  const due = { name: 'Van', amount: 18_056 }
+  const due = { name: 'Van', amount: 18_056, postOn: '2026-02-28' }
   expect(dueDepreciation(db, { asOf: '2026-04-29' })).toEqual([
-    { assetId: 2, name: 'Axe', periodEnd: '2026-02-28', amount: 5000, bookValue: 0 },
+    { assetId: 2, name: 'Axe', periodEnd: '2026-02-28', postOn: '2026-02-28', amount: 5000, bookValue: 0 },
     { assetId: 1, ...due, periodEnd: '2026-02-28', bookValue: 613_888 },
   ])
   expect(dueDepreciation(db, { asOf: '2026-04-30' })).toHaveLength(3)
@@ -137,6 +137,11 @@ test('months are charged in any order, each once, and the register shows what is
   setLockDate(db, '2026-02-28')
   expect(() => charge('2026-02-28')).toThrow('The books are closed through 2026-02-28.')
   expect(value(db, 'SELECT COUNT(*) FROM depreciation_posts')).toBe(2)
+  const [axe] = dueDepreciation(db, { asOf: '2026-02-28' })
+  postDepreciation(db, { assetId: 2, periodEnd: '2026-02-28', date: axe?.postOn })
+  const stands = (asOf: string) => assetRegister(db, { asOf })
+  expect(stands('2026-02-28')).toMatchObject({ totals: { accumulated: 18_056 }, agrees: true })
+  expect(stands('2026-03-01')).toMatchObject({ totals: { accumulated: 23_056 }, agrees: true })
 })
 
 test('a van is sold at a loss: register and accounts agree at every date', () => {

@@ -28,17 +28,25 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await click('Record it')
   await sees('Depreciation due · 6,500.00 across 4 months')
 
-  // Two of the four months are in a closed year. The other two are still posted.
+  // Two of the four months are in a closed year, so they are charged on the first open day.
   await ask('lock:set', { date: '2025-12-31' })
-  await click('Post')
-  await sees('The books are closed through 2025-12-31.')
+  await click('Overview')
+  await click('Fixed assets')
+  await click('Post on 2026-01-01')
+  await sees('Charged, dated 2026-01-01.')
+  await click('straight line')
+  await click('Recorded by mistake')
+  await click('Take it off')
+  await sees('Off the register, and its depreciation is taken back.')
+  await click('Record it')
+  await sees('Depreciation due · 6,500.00 across 4 months')
   await click('Post all 4')
-  await sees('Posted 2 of 4. Not posted: Delivery van of 2025-11-30, Delivery van of 2025-12-31: The books are closed')
+  await sees('Charged 4 months, each dated where it belongs.')
   await expect
     .poll(() => rows('The register'))
     .toEqual([
-      ['Delivery van', '2025-11-15', 'straight line', '6,500.00', '3,250.00', '3,250.00', '3,250.00 behind'],
-      ['Total', '6,500.00', '3,250.00', '3,250.00', ''],
+      ['Delivery van', '2025-11-15', 'straight line', '6,500.00', '6,500.00', '0.00', ''],
+      ['Total', '6,500.00', '6,500.00', '0.00', ''],
     ])
 
   await click('straight line')
@@ -49,7 +57,7 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await sees('What you got for it: “4,000 cash” is no amount.')
   await fill('What you got for it', '4,000')
   await click('Dispose of it')
-  await sees('Disposed of, at a gain of 750.00.')
+  await sees('Disposed of, at a gain of 4,000.00.')
   await press('Escape')
   await sees('Depreciation is up to date. Nothing is waiting to be charged.')
   await hides('The register and the books disagree.')

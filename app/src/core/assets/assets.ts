@@ -71,6 +71,15 @@ export function checkHeld({ name, disposed_date, voided_on }: AssetRow): void {
   if (voided_on) throw new Error(`${name} was recorded by mistake, and is off the register.`)
 }
 
+/**
+ * SQL for the depreciation that stands in the books at @asOf, by asset. What came with the opening balances has no
+ * entry.
+ */
+export const CHARGED = `(
+  SELECT asset_id, amount_cents FROM depreciation_posts p LEFT JOIN journal_entries e ON e.id = p.entry_id
+  WHERE IFNULL(entry_date, period_end) <= @asOf
+    AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date <= @asOf))`
+
 interface ListedAssets {
   includeDisposed?: boolean | null
   /** With this day, also those that were still on the register then, although they were recorded by mistake. */
@@ -82,7 +91,7 @@ export const listAssets = (db: Books, { includeDisposed, asOf }: ListedAssets = 
   rows(
     db,
     `SELECT f.*, a.code AS asset_code, d.code AS accum_code, e.code AS expense_code
-     ${FROM} WHERE (f.disposed_date IS NULL OR ?) AND (f.voided_on IS NULL OR f.voided_on > ?)
+     ${FROM} WHERE (f.disposed_date IS NULL OR ?) AND (f.voided_on IS NULL OR f.voided_on > MAX(f.acquired_date, ?))
      ORDER BY f.acquired_date, f.id`,
     (includeDisposed ?? true) ? 1 : 0,
     asOf ?? LAST_DATE,

@@ -2,14 +2,18 @@
 import { compareText } from '../collation'
 import { compareDates, today } from '../dates'
 import { dayFrom } from '../input'
-import { type Books, insert, rows, transact, value } from '../ledger/books'
+import { type Books, change, insert, rows, transact, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
+import { firstOpenDay } from '../ledger/open-period'
+import { IS_TAKEN_BACK } from '../ledger/replacements'
 import { type AssetListRow, checkHeld, existingAsset, listAssets } from './assets'
 import { chargesOf, type DepreciationRow, depreciationSchedule, monthNumber, rowOf } from './schedule'
 
 export interface DueMonth extends Pick<DepreciationRow, 'periodEnd' | 'amount' | 'bookValue'> {
   assetId: number
   name: string
+  /** The day to post it on: the month's last, or the first open day if that one is closed. */
+  postOn: string
 }
 
 /** The date of a report on fixed assets; by default today. */
@@ -26,7 +30,14 @@ export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | nu
       .filter(({ month }) => !posted.has(`${asset.id}/${first + month}`))
       .map((charge) => {
         const { periodEnd, amount, bookValue } = rowOf(asset, charge)
-        return { assetId: asset.id, name: asset.name, periodEnd, amount, bookValue }
+        return {
+          assetId: asset.id,
+          name: asset.name,
+          periodEnd,
+          postOn: firstOpenDay(db, periodEnd),
+          amount,
+          bookValue,
+        }
       })
   }
   return listAssets(db, { includeDisposed: false })
@@ -37,9 +48,10 @@ export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | nu
 /** The months that were posted, as texts of the asset's id and the month's number. */
 const postedMonths = (db: Books): Set<string> =>
   new Set(
-    rows<{ asset_id: number; period_end: string }>(db, 'SELECT asset_id, period_end FROM depreciation_posts').map(
-      ({ asset_id, period_end }) => `${asset_id}/${monthNumber(period_end)}`,
-    ),
+    rows<{ asset_id: number; period_end: string }>(
+      db,
+      `SELECT asset_id, period_end FROM depreciation_posts o WHERE NOT ${IS_TAKEN_BACK}`,
+    ).map(({ asset_id, period_end }) => `${asset_id}/${monthNumber(period_end)}`),
   )
 
 export interface MonthOfAsset {
@@ -47,24 +59,32 @@ export interface MonthOfAsset {
   periodEnd: string
 }
 
-/** Posts one month's depreciation on the last day of that month. */
-export function postDepreciation(db: Books, { assetId, periodEnd: asked }: MonthOfAsset) {
+interface MonthToPost extends MonthOfAsset {
+  /** The day to post it on, if the month is closed. By default it is the month's last day. */
+  date?: string | null
+}
+
+/** Posts one month's depreciation. */
+export function postDepreciation(db: Books, { assetId, periodEnd: asked, date }: MonthToPost) {
   const asset = existingAsset(db, assetId)
   const { id, name } = asset
   checkHeld(asset)
   const scheduled = depreciationSchedule(asset).find((month) => month.periodEnd === asked)
   if (!scheduled) throw new Error(`${name} has nothing scheduled for ${asked}.`)
   const { periodEnd, amount } = scheduled
-  if (value(db, 'SELECT 1 FROM depreciation_posts WHERE asset_id = ? AND period_end = ?', id, periodEnd) !== null) {
-    throw new Error(`${name} has already been depreciated for ${periodEnd}.`)
-  }
 
   return transact(db, () => {
+    const month = 'FROM depreciation_posts AS o WHERE asset_id = ? AND period_end = ?'
+    change(db, `DELETE ${month} AND ${IS_TAKEN_BACK}`, id, periodEnd)
+    if (value(db, `SELECT 1 ${month}`, id, periodEnd) !== null) {
+      throw new Error(`${name} has already been depreciated for ${periodEnd}.`)
+    }
     const lines = [
       { accountId: asset.expense_account_id, debit: amount },
       { accountId: asset.accum_account_id, credit: amount },
     ]
-    const entryId = postEntry(db, { date: periodEnd, memo: `Depreciation, ${name}`, lines }, { source: 'depreciation' })
+    const entry = { date: date ?? periodEnd, memo: `Depreciation, ${name}`, lines }
+    const entryId = postEntry(db, entry, { source: 'depreciation' })
     insert(db, 'depreciation_posts', { asset_id: id, period_end: periodEnd, amount_cents: amount, entry_id: entryId })
     return { entryId, amount, periodEnd }
   })

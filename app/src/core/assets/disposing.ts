@@ -8,7 +8,8 @@ import { type Books, transact, update, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
-import { checkHeld, existingAsset } from './assets'
+import { LAST_DATE } from '../ledger/ranges'
+import { CHARGED, checkHeld, existingAsset } from './assets'
 import { dueDepreciation, postDepreciation } from './depreciation'
 
 export interface Disposal {
@@ -28,7 +29,8 @@ export function disposeAsset(db: Books, disposal: Disposal) {
   const date = dayFrom(disposal.date, 'A disposal date is needed, as YYYY-MM-DD')
   if (date < acquired_date) throw new Error('It cannot be disposed of before it was acquired.')
   const proceeds = priceFrom(disposal.proceeds ?? 0, 'Proceeds must be whole cents, zero or more')
-  const accumulated = value<number>(db, 'SELECT SUM(amount_cents) FROM depreciation_posts WHERE asset_id = ?', id) ?? 0
+  const accumulated =
+    value<number>(db, `SELECT SUM(amount_cents) FROM ${CHARGED} WHERE asset_id = @id`, { id, asOf: LAST_DATE }) ?? 0
   const bookValue = cost - accumulated
   const gain = proceeds - bookValue
   const into = proceeds > 0 ? existingAccount(db, disposal.proceedsAccountCode ?? codeFor(db, 'bank')).id : null

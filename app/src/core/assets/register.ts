@@ -2,7 +2,7 @@
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { balanceThrough } from '../ledger/totals'
-import { type AssetRow, type DepreciationMethod, listAssets } from './assets'
+import { type AssetRow, CHARGED, type DepreciationMethod, listAssets } from './assets'
 import { asOfFrom } from './depreciation'
 import { accumulatedAt } from './schedule'
 
@@ -55,12 +55,12 @@ function registerRow(asset: AssetRow, accumulated: number, asOf: string): Regist
 const isHeld = ({ acquired, disposed }: Pick<RegisterRow, 'acquired' | 'disposed'>, asOf: string): boolean =>
   acquired <= asOf && (disposed === null || disposed > asOf)
 
-/** The depreciation of each asset for months that ended on or before a date. */
+/** The depreciation of each asset by a date. */
 const postedBy = (db: Books, asOf: string): Map<number, number> =>
   new Map(
     rows<{ id: number; amount: number }>(
       db,
-      'SELECT asset_id AS id, SUM(amount_cents) AS amount FROM depreciation_posts WHERE period_end <= ? GROUP BY asset_id',
-      asOf,
+      `SELECT asset_id AS id, SUM(amount_cents) AS amount FROM ${CHARGED} GROUP BY asset_id`,
+      { asOf },
     ).map(({ id, amount }) => [id, amount]),
   )

@@ -50,7 +50,7 @@ showAsset.comesTo = 'assets:get' as const
 
 async function recordAnew(asset: AssetView, close: Close): Promise<void> {
   const question = `Was ${asset.name} recorded by mistake? Its depreciation is taken back, and it leaves the register without a loss. Then you can record it as it should be.`
-  if (!(await confirmBox(question, { yes: 'Recorded by mistake', danger: true }))) return
+  if (!(await confirmBox(question, { yes: 'Take it off', danger: true }))) return
   await api('assets:void', { id: asset.id })
   close()
   await done('Off the register, and its depreciation is taken back.')

@@ -27,6 +27,7 @@ import {
   panel,
   part,
   pill,
+  postWords,
   state,
   table,
 } from '../frame'
@@ -169,12 +170,12 @@ function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   const isDone = belongsTo !== null && isKnown(belongsTo)
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), isDone ? 'sm primary' : 'sm')}
-    ${!isEarly(row) && deed('import:post', postWords(row), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
+    ${
+      !isEarly(row) &&
+      deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')
+    }
     ${belongsTo && !isDone && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
-
-/** Says on which day the row is posted if that is not its own, because the books are closed through that. */
-const postWords = ({ txn_date, postOn }: Row): string => (postOn === txn_date ? 'Post' : `Post on ${postOn}`)
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {
   const categoryCode = choice.value ?? row.suggested_code

@@ -22,6 +22,7 @@ import {
   panel,
   pill,
   postInTurn,
+  postWords,
   screens,
   tagged,
 } from '../frame'
@@ -71,7 +72,7 @@ function dueNow(due: Due[]): Markup {
           head: '',
           class: 'acts',
           cell: (item) =>
-            html`${deed('recurring:skip', 'Skip', () => skip(item), 'sm')} ${deed('recurring:post', isLate(item) ? `Post on ${item.postOn}` : 'Post', () => post(item), 'sm primary')}`,
+            html`${deed('recurring:skip', 'Skip', () => skip(item), 'sm')} ${deed('recurring:post', postWords(item.dueDate, item.postOn), () => post(item), 'sm primary')}`,
         },
       ],
     })}
