@@ -159,11 +159,11 @@ export const emailField = (caption: string, filledIn?: string | null, look?: Loo
 export const dateField = (caption: string, filledIn: string | null = today(), look?: Look) =>
   new TypedField(caption, filledIn, dateWriting(look?.earliest), { placeholder: 'YYYY-MM-DD', ...look })
 
-/** The date of a document or a payment. Under one that is far from today stands a question about its year. */
+/** The date of a document or a payment. Under one that is far from today stands how far, since its year may be wrong. */
 export function documentDate(caption: string, filledIn?: string | null, look?: Look): Field<string> {
   const doubt = (): Drawable => {
     const found = dateDoubt(field.valueIfAny ?? '')
-    return found?.severity === 'medium' ? `${found.message} ${found.detail}` : look?.hint
+    return found?.severity === 'medium' ? html`<span class="doubt">${found.message}</span>` : look?.hint
   }
   const field: Field<string> = dateField(caption, filledIn, { ...look, hint: live(doubt) })
   return field

@@ -6,8 +6,8 @@ import {
   button,
   counted,
   type Dialog,
-  dateField,
   deed,
+  documentDate,
   done,
   empty,
   form,
@@ -100,7 +100,7 @@ async function checkStripe(): Promise<void> {
 async function recordForm(payment: Payment): Promise<void> {
   const { id: paymentId, number, paid_on: paidOn, recordOn, gross_cents: gross, owedCents } = payment
   const isClosed = recordOn !== paidOn
-  const date = dateField('Date', recordOn, { hint: `It was paid on ${paidOn}, and that month is closed.` })
+  const date = documentDate('Date', recordOn, { hint: `It was paid on ${paidOn}, and that month is closed.` })
   const rest = gross - owedCents
   await form({
     title: `Record ${money(gross)} on ${number}`,
