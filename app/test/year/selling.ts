@@ -44,17 +44,12 @@ export function expectPayment(bakery: Bakery, invoiceId: number, since: string):
     if (owed <= 0) return
     const amount = by.below(12) ? owed : 1 + by.below(owed)
     if (by.below(12) === 0) return payByLink(bakery, invoiceId, date)
-    const [method, depositAccountCode] = by.pick([
-      ['transfer', '1000'],
-      ['cheque', UNDEPOSITED],
-      ['cash', UNDEPOSITED],
-    ])
+    const method = by.pick(['transfer', 'cheque', 'cash'])
+    const depositAccountCode = method === 'transfer' ? '1000' : (await ask('deposits:account')).code
     await ask('invoices:payment', { invoiceId, date, amount, method, depositAccountCode })
     if (amount < owed) expectPayment(bakery, invoiceId, date)
   })
 }
-
-const UNDEPOSITED = '1100'
 
 /** The customer pays by card through a pay link. */
 async function payByLink({ ask, town }: Bakery, invoiceId: number, day: string): Promise<void> {
