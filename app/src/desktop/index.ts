@@ -42,7 +42,7 @@ export function openDesktop(): Desktop {
       reveal,
       showInFolder,
       openExternal,
-      secrets: createSecrets(),
+      secrets: createSecrets(configDir),
       renderPdf: printer.renderPdf,
     },
     async openWindow(options) {

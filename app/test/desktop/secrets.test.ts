@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -20,18 +20,50 @@ const hasKeyring = findProgram('dbus-daemon') && findProgram('gnome-keyring-daem
 
 test.runIf(hasKeyring)('secrets need a keyring, outlast a restart, and are refused once tampered with', async () => {
   await openSession()
-  expect(createSecrets().available()).toBe(false)
+  expect(createSecrets(home).available()).toBe(false)
   openKeyring()
-  await expect.poll(() => createSecrets().available()).toBe(true)
+  await expect.poll(() => createSecrets(home).available()).toBe(true)
 
-  const wrapped = createSecrets().encrypt('correct horse – Pferd')
-  const afterRestart = createSecrets()
+  const wrapped = createSecrets(home).encrypt('correct horse – Pferd')
+  const afterRestart = createSecrets(home)
   expect(afterRestart.decrypt(wrapped)).toBe('correct horse – Pferd')
 
   const bytes = Buffer.from(wrapped, 'base64')
   expect(bytes.toString('latin1')).not.toContain('horse')
   bytes.writeUInt8(bytes.readUInt8(bytes.length - 1) ^ 1, bytes.length - 1)
   expect(() => afterRestart.decrypt(bytes.toString('base64'))).toThrow()
+})
+
+test.skipIf(process.platform === 'win32')('on Windows, the key is found by whichever store works', () => {
+  // It stands in for the system's protection, and notes how often it is asked.
+  const script = `#!/bin/sh\necho asked >> '${home}/asked'\ncase "$*" in *::Protect*) echo "sealed $(cat)";; *) sed 's/sealed //';; esac\n`
+  writeFileSync(join(home, 'powershell.exe'), script, { mode: 0o755 })
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`)
+  vi.stubGlobal('process', { ...process, platform: 'win32' })
+  const settings = join(home, 'settings')
+  const missing = () => {
+    throw new Error('The specified module could not be found.')
+  }
+  let kept: string | null = null
+  const keyring = () => ({
+    has: () => kept !== null,
+    read: () => kept,
+    write: (key: string) => {
+      kept = key
+    },
+  })
+
+  const wrapped = createSecrets(settings, missing).encrypt('sea')
+  expect(readFileSync(join(settings, 'secrets.key'), 'utf8')).toMatch(/^sealed /)
+  for (const opened of [missing, keyring, keyring, missing]) {
+    expect(createSecrets(settings, opened).decrypt(wrapped)).toBe('sea')
+  }
+  // Once the keyring has the key, the slower way is not asked any more.
+  expect(readFileSync(join(home, 'asked'), 'utf8').trim().split('\n')).toHaveLength(4)
+
+  writeFileSync(join(home, 'powershell.exe'), '#!/bin/sh\nexit 1\n')
+  expect(createSecrets(settings, missing).available()).toBe(false)
+  vi.unstubAllGlobals()
 })
 
 /** Starts a message bus for this test alone, without a keyring. */
