@@ -21,7 +21,10 @@ const SIGNS: Record<Exclude<Purpose, 'receivables' | 'payables'>, Signs> = {
     but: /petty|till|drawer|on hand|clearing|undeposited/,
   },
   inventory: { named: [/inventory/, /stock|merchandise|goods/], but: /invest|securities|subscri|livestock/ },
-  equipment: { named: [/equipment/, /machine|tools|furniture|fixtures/, /fixed asset|vehicle|truck/], but: /depr/ },
+  equipment: {
+    named: [/equipment/, /machine|tools|furniture|fixtures/, /fixed asset|vehicle|truck|\b(van|car)s?\b/],
+    but: /depr/,
+  },
   accumulatedDepreciation: { named: [/\baccum\w* dep/, /depreciation/] },
   salesTax: { named: [/sales tax/, /\b(vat|gst|hst|pst)\b/], but: /payroll/ },
   payrollLiabilities: { named: [/payroll liab/, /payroll|withh/, /wages|salar/] },
