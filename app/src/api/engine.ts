@@ -46,8 +46,8 @@ interface Opening {
   ended: Promise<void>
   /** Whether other books were open before. What is still sent for those must not reach these. */
   isOfOthers: boolean
-  /** Whether the company was closed meanwhile. */
-  isCalledOff: boolean
+  /** Aborted when the company is closed meanwhile. */
+  closed: AbortController
 }
 
 export interface OpenCompany {

@@ -40,7 +40,7 @@ export async function restoreToFile(
     const opened = encrypted && secret ? await unseal({ source: path, dest: scratch, secret }) : null
     if (!opened) await copyFile(path.endsWith(GZ) ? 'unpack' : 'as it is', path, scratch)
     return withScratch(dirname(dest), async (arriving) => {
-      const { entries, company, lastPostedAt } = await takenOver(scratch, arriving, 'backup')
+      const { entries, company, lastPostedAt } = await takenOver('backup', scratch, arriving)
       adopt(arriving, links)
       await takePlace(arriving, dest)
       const { size: bytes } = await stat(dest)

@@ -1,6 +1,6 @@
 /** Has company files from elsewhere taken over on a thread of its own, and tells how far that has come. */
 import { statSync } from 'node:fs'
-import { inBackground } from '../background'
+import { inBackgroundUntil } from '../background'
 import { journalOf } from '../ledger/file-journal'
 
 interface Way {
@@ -11,12 +11,17 @@ interface Way {
 
 const underWay = new Set<Way>()
 
-/** Writes the rows of a company file into a new one. What it replaces or restores is moved by the caller. */
-export async function takenOver(from: string, to: string, kind: 'books' | 'backup') {
+/** Writes the rows of a company file into a new one, unless that is called off. The caller moves it to its place. */
+export async function takenOver(
+  kind: 'books' | 'backup',
+  from: string,
+  to: string,
+  calledOff: AbortSignal | null = null,
+) {
   const way = { from, to, percent: 0 }
   underWay.add(way)
   try {
-    return await inBackground(kind === 'backup' ? 'takeOverBackup' : 'takeOver', from, to)
+    return await inBackgroundUntil(calledOff, kind === 'backup' ? 'takeOverBackup' : 'takeOver', from, to)
   } finally {
     underWay.delete(way)
   }
