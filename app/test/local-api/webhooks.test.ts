@@ -116,6 +116,16 @@ test.each<[string, string, RequestListener]>([
   },
 )
 
+test('a webhook that never answers holds up no other, however much waits for it', async () => {
+  answer = ({ url }, reply) => url === '/hook' && reply.end()
+  listener({ url: url.replace('hook', 'silent') })
+  for (let n = 0; n < 30; n++) emit()
+  listener()
+  emit()
+  expect(await deliverDue(db, { timeoutMs: 300 })).toEqual({ attempted: 2, delivered: 1, failed: 1, gaveUp: 0 })
+  expect(listWebhooks(db)).toMatchObject([{ pending: 31 }, { pending: 0 }])
+})
+
 test('the secret of a webhook lies in the books as only this computer can read it', async () => {
   const { secret } = createWebhook(db, { url, events: ['invoice.paid'] }, SECRETS)
   expect(JSON.stringify(row(db, 'SELECT * FROM webhooks'))).not.toContain(secret)

@@ -4,6 +4,7 @@ import { lookup } from 'node:dns/promises'
 import { setInterval as every } from 'node:timers/promises'
 import { believing } from '../certificates'
 import { reasonOf } from '../failures'
+import { groupedBy } from '../grouping'
 import { type Host, secretIn } from '../host'
 import type { Books } from '../ledger/books'
 import { isWithinOffice } from '../networks'
@@ -12,7 +13,8 @@ import { webhookAddress } from './webhooks'
 
 const EVERY_MS = 60_000
 const PATIENCE_MS = 10_000
-const AT_ONCE_MAX = 25
+/** How many messages one webhook gets in a round. */
+const IN_ROUND_MAX = 25
 const REDIRECTS_MAX = 5
 
 export interface Sending extends Pick<Host, 'fetch' | 'secrets'> {
@@ -42,20 +44,29 @@ async function makePass(books: () => Promise<Books | null>, sending: Sending): P
   if (db) await deliverDue(db, sending)
 }
 
-/** Sends the due messages one after another, and records the result of each. */
+/**
+ * Sends the due messages, and records the result of each. A webhook gets its messages one after another, but no webhook
+ * waits for another: a slow one gets the rest in the next round.
+ */
 export async function deliverDue(db: Books, sending: Sending = {}) {
   const outcome = { attempted: 0, delivered: 0, failed: 0, gaveUp: 0 }
-  for (const delivery of dueDeliveries(db, AT_ONCE_MAX)) {
-    const failure = await send(delivery, sending)
-    outcome.attempted++
-    if (failure === null) {
-      markDelivered(db, delivery.id)
-      outcome.delivered++
-    } else {
-      outcome.failed++
-      if (markFailed(db, delivery.id, failure).gaveUp) outcome.gaveUp++
+  const endsAt = Date.now() + (sending.timeoutMs ?? PATIENCE_MS)
+  const deliverAll = async (deliveries: DueDelivery[]) => {
+    for (const delivery of deliveries) {
+      if (Date.now() >= endsAt) return
+      const failure = await send(delivery, sending)
+      outcome.attempted++
+      if (failure === null) {
+        markDelivered(db, delivery.id)
+        outcome.delivered++
+      } else {
+        outcome.failed++
+        if (markFailed(db, delivery.id, failure).gaveUp) outcome.gaveUp++
+      }
     }
   }
+  const due = groupedBy(dueDeliveries(db, IN_ROUND_MAX), ({ webhook_id }) => webhook_id)
+  await Promise.all([...due.values()].map(deliverAll))
   return outcome
 }
 

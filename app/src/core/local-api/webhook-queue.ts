@@ -35,22 +35,27 @@ export function queueEvent(db: Books, { event, body }: NewEvent): { queued: numb
 
 export interface DueDelivery extends KeptSecret {
   id: number
+  webhook_id: number
   event: string
   body_json: string
   url: string
 }
 
-/** The messages that are due, the oldest first. Webhooks that are not allowed on this computer get none. */
-export const dueDeliveries = (db: Books, limit: number): DueDelivery[] =>
-  rows(
-    db,
-    `SELECT q.id, q.event, q.body_json, w.url, w.secret, w.secret_wrapped
-     FROM webhook_queue q JOIN webhooks w ON w.id = q.webhook_id
-     WHERE q.delivered_at IS NULL AND q.gave_up_at IS NULL AND q.next_try_at <= datetime('now')
-       AND w.id IN (SELECT value FROM json_each(?))
-     ORDER BY q.id LIMIT ?`,
-    JSON.stringify(allowedWebhooks(db)),
-    limit,
+/**
+ * The messages that are due, the oldest first and at most so many for each webhook. Webhooks that are not allowed on
+ * this computer get none.
+ */
+export const dueDeliveries = (db: Books, mostForEach: number): DueDelivery[] =>
+  allowedWebhooks(db).flatMap((webhookId) =>
+    rows<DueDelivery>(
+      db,
+      `SELECT q.id, q.webhook_id, q.event, q.body_json, w.url, w.secret, w.secret_wrapped
+       FROM webhook_queue q JOIN webhooks w ON w.id = q.webhook_id
+       WHERE q.webhook_id = ? AND q.delivered_at IS NULL AND q.gave_up_at IS NULL AND q.next_try_at <= datetime('now')
+       ORDER BY q.id LIMIT ?`,
+      webhookId,
+      mostForEach,
+    ),
   )
 
 export function markDelivered(db: Books, deliveryId: number): void {
