@@ -209,6 +209,24 @@ test('the site where links are read can be another, and without a service nothin
   await api.call('cloud:settings', { endpoint: '' })
   expect(await api.call('share:activity')).toEqual({ live: 0, shares: [] })
   await expect(share()).rejects.toThrow('No service address is set, so there is nowhere to put a share.')
-  await expect(api.call('share:revoke', { id: 'share-1' })).rejects.toThrow('No service address is set.')
   expect(service.asked).toHaveLength(1)
+})
+
+test('a link is taken down where it lives, and stays in the list as long as that could not be reached', async () => {
+  await share()
+  await api.call('cloud:settings', { endpoint: 'https://other.example' })
+  service.trouble.set(REVOKE, 'cut')
+  await expect(api.call('share:revoke', { id: 'share-1' })).rejects.toThrow('Could not reach the share service')
+  expect(await listed()).toMatchObject([{ state: 'live', unreachedAt: expect.any(String) }])
+
+  service.trouble.clear()
+  // A link of an older version names no service, and lives at the first.
+  change(db, "UPDATE shares SET endpoint = ''")
+  await api.call('share:revoke', { id: 'share-1' })
+  expect(service.asked.map(({ route }) => route)).toEqual([CREATE, REVOKE, REVOKE])
+  expect(await listed()).toMatchObject([{ state: 'revoked', unreachedAt: null }])
+
+  await share().catch(() => {})
+  change(db, "UPDATE shares SET endpoint = 'https://planted.example', revoked_at = NULL")
+  await expect(api.call('share:revoke', { id: 'share-1' })).rejects.toThrow('was never allowed on this computer')
 })

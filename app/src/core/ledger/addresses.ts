@@ -20,10 +20,13 @@ const linkTo = (key: AddressKey, address: string): Link => ({
   terms: [key, address],
 })
 
+/** Whether an address was set or allowed on this computer, now or earlier. */
+export const isAllowed = (db: Books, key: AddressKey, address: string): boolean => db.links.has(linkTo(key, address))
+
 /** The address in a setting; null where it is not set, or not allowed on this computer. */
 export function getAddress(db: Books, key: AddressKey): string | null {
   const address = getMeta(db, key)
-  return !address || db.links.has(linkTo(key, address)) ? address : null
+  return !address || isAllowed(db, key, address) ? address : null
 }
 
 /** Sets an address, and so allows it on this computer. */

@@ -3,11 +3,12 @@
  * the screen to the phone's camera, and never through the service. So the service stores receipts that it cannot read.
  */
 import { randomBytes } from 'node:crypto'
+import { now } from '../dates'
 import { type Host, type SecretStore, unwrapped } from '../host'
 import { textOf } from '../input'
 import { type Books, change, getMeta, insert, row, rows } from '../ledger/books'
-import { askService, type Installation } from '../services/asking'
-import { cloudSettings, requireEndpoint, shareSite } from '../services/settings'
+import { askServiceAt, type Installation } from '../services/asking'
+import { addressOfOld, cloudSettings, requireEndpoint, shareSite } from '../services/settings'
 import { Unopenable } from './envelope'
 import { toSvg } from './qr'
 
@@ -26,13 +27,16 @@ interface PhoneRow {
   last_seen: string | null
   token_wrapped: string
   key_wrapped: string
+  endpoint: string
+  /** When somebody tried to remove the phone, and its service could not be told. */
+  unreached_at: string | null
 }
 
-export type ListedPhone = Omit<PhoneRow, 'token_wrapped' | 'key_wrapped'>
+export type ListedPhone = Omit<PhoneRow, 'token_wrapped' | 'key_wrapped' | 'endpoint'>
 
 /** The paired phones, the newest first, without their secrets. */
 export const listPhones = (db: Books): ListedPhone[] =>
-  rows(db, 'SELECT id, inbox, label, paired_at, last_seen FROM phones ORDER BY id DESC')
+  rows(db, 'SELECT id, inbox, label, paired_at, last_seen, unreached_at FROM phones ORDER BY id DESC')
 
 /** The name of a phone, or words in its place. */
 export const nameOfPhone = ({ label }: Pick<PhoneRow, 'label'>): string => label || 'a phone'
@@ -74,11 +78,12 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
     key: secretOf(32),
   }
   // The QR code is made before the service is told: if the address is too long for one, the phone must not be paired.
-  const url = pairingUrl(db, phone)
+  const endpoint = requireEndpoint(db)
+  const url = pairingUrl(db, endpoint, phone)
   const svg = toSvg(url, { scale: 5 })
   const shortLabel = label.slice(0, LABEL_MAX)
-  await askService(
-    db,
+  await askServiceAt(
+    endpoint,
     {
       path: '/api/inbox/pair',
       method: 'POST',
@@ -96,6 +101,7 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
     label: shortLabel,
     token_wrapped: secrets.encrypt(phone.token),
     key_wrapped: secrets.encrypt(phone.key),
+    endpoint,
   })
   return { inbox: phone.inbox, label, url, svg, site: shareSite(db) }
 }
@@ -103,8 +109,7 @@ export async function pairPhone(db: Books, given: { label?: string | null }, by:
 const secretOf = (byteCount: number): string => randomBytes(byteCount).toString('base64url')
 
 /** The address that the phone opens. The secrets come after the "#", which browsers never send to a server. */
-function pairingUrl(db: Books, { token, key }: { token: string; key: string }): string {
-  const endpoint = requireEndpoint(db)
+function pairingUrl(db: Books, endpoint: string, { token, key }: { token: string; key: string }): string {
   const site = shareSite(db)
   if (!site) throw new Error('There is no website address set, so a phone has nowhere to go.')
   const company = (getMeta(db, 'company_name') ?? '').slice(0, LABEL_MAX)
@@ -122,7 +127,7 @@ export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefine
   return key
 }
 
-/** Removes a phone. The service then refuses what it sends, but keeps what it has sent already. */
+/** Removes a phone. The service that it sends to then refuses what it sends, but keeps what it has sent already. */
 export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, by: Keeper) {
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE id = ?', phoneId)
   if (!phone) throw new Error(`No phone ${phoneId}`)
@@ -133,7 +138,13 @@ export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, b
         'This computer cannot tell the service which phone that is, so it would go on sending. Remove it on the computer that paired it.',
       )
     }
-    await askService(db, { path: '/api/inbox/unpair', method: 'POST', body: { token } }, by)
+    try {
+      const endpoint = addressOfOld(db, phone.endpoint)
+      await askServiceAt(endpoint, { path: '/api/inbox/unpair', method: 'POST', body: { token } }, by)
+    } catch (failure) {
+      change(db, 'UPDATE phones SET unreached_at = ? WHERE id = ?', now(), phone.id)
+      throw failure
+    }
   }
   change(db, 'DELETE FROM phones WHERE id = ?', phone.id)
   return { phoneId: phone.id, unpaired: true }

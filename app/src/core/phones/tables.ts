@@ -14,6 +14,10 @@ export const tables: Tables = {
       /** The phone's two secrets, encrypted by this computer's secret store. */
       token_wrapped: "TEXT NOT NULL DEFAULT ''",
       key_wrapped: "TEXT NOT NULL DEFAULT ''",
+      /** The address of the service that the phone sends to; empty for phones of older versions. */
+      endpoint: "TEXT NOT NULL DEFAULT ''",
+      /** When the service could not be told that the phone is removed. */
+      unreached_at: 'TEXT',
     },
   },
 }

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '../input'
 import { SHARE_SITE } from '../installation/sites'
-import { getAddress, setAddress } from '../ledger/addresses'
+import { getAddress, isAllowed, setAddress } from '../ledger/addresses'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 export interface CloudSettings {
@@ -30,6 +30,21 @@ export function requireEndpoint(db: Books, { service = 'service', so = '' } = {}
   return endpoint
 }
 
+/**
+ * The address of the services where something lives that was put there earlier, such as a share link. Records of older
+ * versions name none: what they stand for lies at the first address.
+ */
+export function addressOfOld(db: Books, kept: string): string {
+  const address = kept || getMeta(db, FIRST_ENDPOINT) || requireEndpoint(db)
+  if (isAllowed(db, 'cloud_endpoint', address)) return address
+  throw new Error(
+    `That lives at ${address}, which was never allowed on this computer. Do this on the computer where it was made.`,
+  )
+}
+
+/** The setting for the first address that was replaced by another. */
+const FIRST_ENDPOINT = 'cloud_endpoint_first'
+
 export const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
 
 /** The company's id at the services: random, so that it reveals nothing, and saved for good. */
@@ -56,7 +71,11 @@ export interface CloudChanges {
 /** Changes the settings that are given, and returns all of them. */
 export function setCloudSettings(db: Books, { endpoint = null, enabled = null }: CloudChanges): CloudSettings {
   return transact(db, () => {
-    if (endpoint !== null) setAddress(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
+    if (endpoint !== null) {
+      const first = getMeta(db, FIRST_ENDPOINT) || cloudSettings(db).endpoint
+      setAddress(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
+      if (first) setMeta(db, FIRST_ENDPOINT, first)
+    }
     if (enabled && !cloudSettings(db).endpoint) {
       throw new Error('Set the backup service address before switching cloud copies on.')
     }

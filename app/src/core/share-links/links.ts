@@ -4,7 +4,7 @@ import { type Host, type KeptSecret, keptSecret, type SecretStore, secretIn } fr
 import { textOf, wholeFrom } from '../input'
 import { type Books, change, insert, rows, value } from '../ledger/books'
 import { askService, askServiceAt, GLANCE_MS, type Installation } from '../services/asking'
-import { cloudSettings, requireEndpoint, shareSite } from '../services/settings'
+import { addressOfOld, cloudSettings, requireEndpoint, shareSite } from '../services/settings'
 import { generateShareKey, isShareKey, sealSnapshot } from './envelope'
 import { buildSnapshot, type SnapshotRequest } from './snapshot'
 
@@ -50,7 +50,7 @@ export async function createShare(db: Books, share: NewShare, company: string, b
   const { asOf, from, note } = snapshot
   const bytes = envelope.length
   try {
-    insert(db, 'shares', { id, as_of: asOf, period_from: from, ...kept, note, bytes, expires_at: expires })
+    insert(db, 'shares', { id, as_of: asOf, period_from: from, ...kept, note, bytes, expires_at: expires, endpoint })
   } catch {
     // Otherwise the link would stay online although these books know nothing of it.
     await askServiceAt(endpoint, takingDown(id), by).catch(() => {})
@@ -86,6 +86,8 @@ interface ShareRow extends KeptSecret {
   created_at: string
   expires_at: string
   revoked_at: string | null
+  endpoint: string
+  unreached_at: string | null
 }
 
 export interface ListedShare {
@@ -98,6 +100,8 @@ export interface ListedShare {
   expiresAt: string
   revokedAt: string | null
   state: 'live' | 'expired' | 'revoked'
+  /** When somebody tried to revoke the link, and its service could not be told. */
+  unreachedAt: string | null
   /** The link; null when it has ended, or this computer cannot read its key. */
   url: string | null
 }
@@ -106,7 +110,7 @@ export interface ListedShare {
 export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
   const site = shareSite(db)
   return rows<ShareRow>(db, 'SELECT * FROM shares ORDER BY created_at DESC, rowid DESC').map((share) => {
-    const { id, as_of, period_from, note, bytes, created_at, expires_at, revoked_at } = share
+    const { id, as_of, period_from, note, bytes, created_at, expires_at, revoked_at, unreached_at } = share
     const state = revoked_at ? 'revoked' : expires_at < today() ? 'expired' : 'live'
     const key = state === 'live' && secretIn(share, secrets)
     return {
@@ -119,6 +123,7 @@ export function listShares(db: Books, secrets?: SecretStore): ListedShare[] {
       expiresAt: expires_at,
       revokedAt: revoked_at,
       state,
+      unreachedAt: state === 'live' ? unreached_at : null,
       url: key && isShareKey(key) ? shareUrl(site, id, key) : null,
     }
   })
@@ -136,15 +141,20 @@ export const shareActivity = async (db: Books, by: Installation): Promise<ShareA
     ? askService(db, { path: '/api/share/status', service: SERVICE, patienceMs: GLANCE_MS }, by)
     : { live: 0, shares: [] }
 
-/** Revokes a link for good. Revoking it again keeps the first date. */
+/** Revokes a link for good, at the service where it lives. Revoking it again keeps the first date. */
 export async function revokeShare(
   db: Books,
   { id }: { id: string },
   by: Installation,
 ): Promise<{ id: string; revoked: true }> {
-  requireEndpoint(db)
-  if (value(db, 'SELECT 1 FROM shares WHERE id = ?', id) === null) throw new Error('No share with that reference.')
-  await askService(db, takingDown(id), by)
+  const endpoint = value<string>(db, 'SELECT endpoint FROM shares WHERE id = ?', id)
+  if (endpoint === null) throw new Error('No share with that reference.')
+  try {
+    await askServiceAt(addressOfOld(db, endpoint), takingDown(id), by)
+  } catch (failure) {
+    change(db, 'UPDATE shares SET unreached_at = ? WHERE id = ?', now(), id)
+    throw failure
+  }
   change(db, 'UPDATE shares SET revoked_at = ? WHERE id = ? AND revoked_at IS NULL', now(), id)
   return { id, revoked: true }
 }

@@ -16,6 +16,10 @@ export const tables: Tables = {
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
       expires_at: 'TEXT NOT NULL',
       revoked_at: 'TEXT',
+      /** The address of the service where the link lives; empty for links of older versions. */
+      endpoint: "TEXT NOT NULL DEFAULT ''",
+      /** When the service could not be told that the link is revoked. */
+      unreached_at: 'TEXT',
     },
   },
 }

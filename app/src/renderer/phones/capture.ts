@@ -15,6 +15,7 @@ import {
   modal,
   note,
   panel,
+  pill,
   table,
 } from '../frame'
 import { receiptsToMatch } from './matching'
@@ -112,7 +113,10 @@ const pairedPhones = (phones: Phone[]): Markup => html`${table({
   label: 'Phones that can send receipts',
   rows: phones,
   columns: [
-    { head: 'Phone', cell: ({ label }) => label || 'a phone' },
+    {
+      head: 'Phone',
+      cell: (phone) => html`${phone.label || 'a phone'} ${phone.unreached_at && pill('not removed yet', 'warn')}`,
+    },
     { head: 'Paired', class: 'dim', cell: (phone) => phone.paired_at.slice(0, 10) },
     { head: '', class: 'acts', cell: (phone) => deed('phone:unpair', 'Remove', () => remove(phone), 'sm danger') },
   ],

@@ -96,7 +96,12 @@ function sharesTable(shares: Share[], openings: Promise<Opening[]>): Markup {
         cell: (share) => html`${share.asOf} ${part(async () => (await openingOf(share))?.locked && pill('passcode'))}`,
       },
       { head: 'Expires', class: 'mono', cell: ({ expiresAt }) => expiresAt },
-      { head: 'State', class: 'state', cell: ({ state }) => pill(state, state === 'live' ? 'ok' : '') },
+      {
+        head: 'State',
+        class: 'state',
+        cell: ({ state, unreachedAt }) =>
+          unreachedAt ? pill('not taken down yet', 'warn') : pill(state, state === 'live' ? 'ok' : ''),
+      },
       { head: 'Opened', cell: (share) => part(async () => openedWords(await openingOf(share)), '—') },
       { head: '', class: 'acts', cell: actsOn },
     ],
