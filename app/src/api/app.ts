@@ -4,13 +4,12 @@ import { arrivedPercent } from '../core/folder/from-elsewhere'
 import { parsed, textOf } from '../core/input'
 import { readSettings, readTheme, writeSettings, writeTheme } from '../core/installation/settings'
 import { DOWNLOAD_URL, FEED_URL } from '../core/installation/sites'
-import { updateState } from '../core/installation/update-check'
+import { updateState, VERSION_MAX } from '../core/installation/update-check'
 import { bytesOf } from '../core/services/reaching'
 import type { Engine } from './engine'
 
 const FEED_PATIENCE_MS = 8000
 const FEED_MAX_BYTES = 100_000
-const VERSION_MAX = 40
 
 export const app = {
   'app:version': ({ host }: Engine) => host.version,

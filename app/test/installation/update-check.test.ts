@@ -29,6 +29,7 @@ const nothing = { checked: false, newer: false, current: '2.1.5' }
 test.each([
   ['a server in trouble', () => new Response('{"version":"9.0"}', { status: 500 })],
   ['a page instead of a feed', () => new Response('<html>')],
+  ['a version that is far too long for one', () => Response.json({ version: `9.${'0'.repeat(50)}` })],
   ['a feed without a version', () => new Response('{"version":9}')],
   ['null', () => new Response('null')],
   [

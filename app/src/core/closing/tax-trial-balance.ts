@@ -71,9 +71,9 @@ const HEADINGS = ['Account Number', 'Account Name', 'Account Type', 'Debit', 'Cr
 
 /**
  * A text that a spreadsheet would take for a formula gets an apostrophe. The books may come from anybody, and a formula
- * can send what stands beside it to a website.
+ * can send what stands beside it to a website. In many countries spreadsheets begin a new cell at each semicolon.
  */
-const asText = (text: string): string => (/^[=+\-@\t\r]/.test(text) ? `'${text}` : text)
+const asText = (text: string): string => text.replace(/(^|[;\t\r\n])(?=\s*[=+\-@])/g, "$1'")
 
 /** Each amount appears twice, as a debit or credit and with a sign, since tax programs read one or the other. */
 export function taxTrialBalanceCsv({ year, rows, totalDebit, totalCredit, balanced }: TaxTrialBalanceReport): string {

@@ -2,6 +2,8 @@
 import { DOWNLOAD_URL } from './sites'
 
 const NOTES_MAX = 400
+/** Longer than any version. */
+export const VERSION_MAX = 40
 
 /** What the maker's site says about the newest release. */
 export interface ReleaseFeed {
@@ -32,7 +34,7 @@ export function isNewer(latest: string, current: string): boolean {
 /** Reads the site's answer; null when it is no release feed. */
 export function readFeed(raw: unknown): ReleaseFeed | null {
   const { version, notes } = Object(raw)
-  if (typeof version !== 'string' || !parts(version)) return null
+  if (typeof version !== 'string' || version.length > VERSION_MAX || !parts(version)) return null
   return { version: version.trim(), notes: typeof notes === 'string' ? notes.slice(0, NOTES_MAX) : '' }
 }
 
