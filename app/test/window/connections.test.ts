@@ -148,7 +148,9 @@ test('an invoice is mailed from the business’s own account, which is set up on
 test('the reports are read on a link in a browser, until it is taken down', async ({ program }) => {
   const { click, fill, sees, rows, ask, frame, internet } = program
   let envelope = ''
+  let isReached = false
   internet.fetch = async (address, options) => {
+    if (String(address).includes('/share/revoke') && !isReached) throw new Error('no route there')
     if (String(address).endsWith('/share/create')) {
       envelope = Buffer.from(options?.body as Uint8Array).toString('base64')
     }
@@ -195,6 +197,11 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   await click('Close')
   await fromMenu(program, 'Share with your accountant')
   await sees('1 time, last 2026-04-02 from Norway')
+  await click('Revoke')
+  await click('Take it down')
+  await sees('Could not reach the share service: no route there.')
+  expect((await rows('Links'))[0]?.[2]).toBe('not taken down yet')
+  isReached = true
   await click('Revoke')
   await click('Take it down')
   await sees('Taken down.')
