@@ -15,21 +15,30 @@ import { apiLinks } from './local-api-running'
 
 export const links = {
   /** The links that are off here because nobody has allowed them yet. */
-  'company:links': onBooks((db) => waiting(db).map((link) => ({ id: digestOf(link), about: link.about }))),
+  'company:links': onBooks((db) =>
+    waiting(db).map(({ kind, link }) => ({ id: digestOf(link), about: link.about, kind })),
+  ),
 
   /** Allows only the links that the person was shown, by their ids. */
   'company:allow'({ requireCompany, localApi }: Engine, { ids }: { ids: string[] }): true {
     const { db } = requireCompany()
     const seen = listFrom(ids, 'Say which links are to be allowed.')
-    for (const link of waiting(db)) if (seen.includes(digestOf(link))) db.links.allow(link)
+    for (const { link } of waiting(db)) if (seen.includes(digestOf(link))) db.links.allow(link)
     localApi.startIfWanted()
     return true
   },
 }
 
-function waiting(db: Books): Link[] {
-  // From an accountant's copy no invoice is mailed, so its pay links lead nobody anywhere.
-  const pages = copyMark(db) ? [] : pagesToPayOn(db)
-  const links = [...addressLinks(db), ...apiLinks(db), ...keyLinks(db), ...webhookLinks(db), ...pages]
-  return links.filter((link) => !db.links.has(link))
+function waiting(db: Books) {
+  const links = {
+    address: addressLinks(db),
+    app: apiLinks(db),
+    key: keyLinks(db),
+    webhook: webhookLinks(db),
+    // From an accountant's copy no invoice is mailed, so its pay links lead nobody anywhere.
+    page: copyMark(db) ? [] : pagesToPayOn(db),
+  } satisfies Record<string, Link[]>
+  return Object.entries(links).flatMap(([kind, found]) =>
+    found.filter((link) => !db.links.has(link)).map((link) => ({ kind: kind as keyof typeof links, link })),
+  )
 }

@@ -32,7 +32,12 @@ export const ROLES: Record<MenuRole, Role> = {
   actualSize: { label: 'Actual Size', keys: 'Ctrl+0', play: (window) => zoom(window, 0) },
   zoomIn: { label: 'Zoom In', keys: 'Ctrl++', play: (window) => zoom(window, 1.1) },
   zoomOut: { label: 'Zoom Out', keys: 'Ctrl+-', play: (window) => zoom(window, 1 / 1.1) },
-  fullScreen: { label: 'Toggle Full Screen', keys: 'F11', play: toggleFullScreen },
+  // A Mac keeps F11 for itself, and fills the screen with keys of its own.
+  fullScreen: {
+    label: 'Toggle Full Screen',
+    ...(process.platform === 'darwin' ? { keys: 'Control+Ctrl+F', isNative: true } : { keys: 'F11' }),
+    play: toggleFullScreen,
+  },
 }
 
 /** Announces the reload to the page first: it asks about unsaved work only when the window really closes. */

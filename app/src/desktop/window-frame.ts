@@ -111,7 +111,7 @@ export function drawFrame(menus: DrawnMenu[], pageUrl: string, isMac: boolean, t
     const made = button(label)
     if (keys) {
       const hint = document.createElement('span')
-      hint.textContent = isMac ? keys.replace('Ctrl+', '⌘').replace('Shift+', '⇧') : keys
+      hint.textContent = isMac ? keys.replace('Control+', '⌃').replace('Ctrl+', '⌘').replace('Shift+', '⇧') : keys
       hint.ariaHidden = 'true'
       made.append(hint)
       made.setAttribute('aria-keyshortcuts', isMac ? keys.replace('Ctrl', 'Meta') : keys.replace('Ctrl', 'Control'))

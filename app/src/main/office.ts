@@ -132,9 +132,14 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
     async 'host:join'({ address }) {
       const typed = textOf(address).trim()
       if (!typed) throw new Error(`An address is needed, like 192.168.1.20:${DEFAULT_PORT}`)
+      const asked = Date.now()
       if (!(await probe(typed, JOIN_PROBE_MS))) {
+        // A computer without a host refuses at once. One whose firewall keeps others out says nothing at all.
+        const isSilent = Date.now() - asked >= JOIN_PROBE_MS
         throw new Error(
-          `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
+          isSilent
+            ? `${typed} says nothing at all, as a computer does whose firewall keeps others out. There, allow “Node.js JavaScript Runtime” or “node” through the firewall, and set the network to private.`
+            : `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
         )
       }
       // A joined computer closes its own books, so that it never keeps the host out of their folder.

@@ -543,3 +543,11 @@ test('garbage, slow and broken connections keep nobody else waiting, and a half-
   expect(Date.now() - before).toBeLessThan(5000)
   for (const socket of sockets) socket.destroy()
 })
+
+test('a computer that says nothing at all is told from one that does not host', async () => {
+  const silent = createServer().listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  await expect(guest.ask('host:join', { address: `127.0.0.1:${port}` })).rejects.toThrow('through the firewall')
+  silent.close()
+})

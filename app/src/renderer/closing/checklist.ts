@@ -41,8 +41,9 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   }
   const isToCome = through > today()
   const late = await lockedOut(checklist)
-  const checked = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
-  const outcome = clean && late.length ? 'not everything is posted' : checked
+  const noted = warnings.length + late.length
+  const outcome =
+    blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'
   const remark = textField('Note for the log, optional', '', {
     placeholder: 'October close, reviewed with the bank statement',
   })

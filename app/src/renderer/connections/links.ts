@@ -129,7 +129,10 @@ export const SECTIONS: Record<string, Link[]> = {
         if (!keys.length && !webhooks.length) {
           return { word: 'None yet', line: 'Nothing else can reach these books until you issue a key.' }
         }
-        return inUse('In use', `${counted(keys.length, 'key')}, ${counted(webhooks.length, 'webhook')}.`)
+        const line = `${counted(keys.length, 'key')}, ${counted(webhooks.length, 'webhook')}`
+        const off = (await api('company:links')).filter(({ kind }) => kind === 'key' || kind === 'webhook').length
+        if (!off) return inUse('In use', `${line}.`)
+        return { tone: 'warn', word: 'Off here', line: `${line}, ${off} of them not allowed on ${booksComputer()}.` }
       },
       dialog: () => actions.connectionsForm,
     },

@@ -34,7 +34,7 @@ export async function mailSetupForm(): Promise<boolean> {
     placeholder: settings.hasPassword ? '•••••• (already stored, leave blank to keep it)' : 'your mail password',
   })
   let aboutServer = ''
-  account.from.whenChanged(async ({ value: address }) => {
+  const findServer = async ({ value: address }: { value: string }) => {
     const known = await api('mail:guess', { address })
     aboutServer = known?.note ?? ''
     // A server that the person has typed is not replaced.
@@ -43,7 +43,10 @@ export async function mailSetupForm(): Promise<boolean> {
       account.port.value = known.port
     }
     follow()
-  })
+  }
+  account.from.whenChanged(findServer)
+  // Books that have come from another computer have the address, and no server that was allowed here.
+  if (settings.from && !settings.host) await findServer(account.from)
 
   const isDone = await form({
     title: 'Email settings',

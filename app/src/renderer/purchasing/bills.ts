@@ -57,7 +57,9 @@ screens.bills = async () => {
       ${button(html`Enter a bill <span class="dim">${CTRL}+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
         ${ageing.shown(
-          (owed) => html`${card('You owe', money(owed?.total ?? 0), counted(unpaid.length, 'unpaid bill'))}
+          (
+            owed,
+          ) => html`${card('You owe', money(owed?.total ?? 0), counted(owed?.rows.length ?? unpaid.length, 'unpaid bill'))}
             ${card('Overdue', money(owed ? owed.total - owed.buckets.current : 0), 'past the due date')}`,
         )}
         ${card('Drafts', String(drafts.length), 'entered in no month yet')}

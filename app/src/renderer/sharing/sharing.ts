@@ -98,7 +98,7 @@ function hostAddressNote(status: Status): Markup {
   return note(
     html`<b>Hosting.</b> On each other computer, open Orvane, choose <b>Join a computer that is hosting</b>, and type this address, or press <b>Look for it</b> there:
       ${toCopy(address)}
-      <span class="small">${office.length > 0 && otherWays(others, byName)}The first time, this computer may ask whether to let “Node.js JavaScript Runtime” or “node” through its firewall. That is Orvane Viziv: say yes, for private networks.</span>`,
+      <span class="small">${office.length > 0 && otherWays(others, byName)}The first time, this computer may ask whether to let “Node.js JavaScript Runtime” or “node” through its firewall. That is Orvane Viziv: say yes, for private networks. The office network has to be a private one in this computer's network settings.</span>`,
     'ok',
   )
 }
