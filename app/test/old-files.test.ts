@@ -180,7 +180,11 @@ test('what an accountant has posted in a copy that an older program cut still co
   unpack('started-here')
   const db = open()
   const payload = JSON.parse(String(kept('accountants-changes.json')))
-  expect(importChanges(db, { payload })).toMatchObject({ imported: 3 })
+  const ofPayRun = 'SELECT entry_id FROM pay_runs WHERE entry_id IN (59, ?)'
+  const { entries } = importChanges(db, { payload })
+  expect(entries).toHaveLength(3)
+  // The pay run whose entry was corrected goes on with the replacement.
+  expect(value(db, ofPayRun, entries[1]?.id ?? 0)).toBe(entries[1]?.id)
   db.close()
 })
 

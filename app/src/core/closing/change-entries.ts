@@ -16,7 +16,11 @@ export function incomingOf({ entries }: ChangeFile, { leaveOut }: SentChanges): 
   const named = new Set(listFrom(leaveOut ?? [], 'What is left out is a list of entries, each by its copyId.', 0))
   const incoming = new Map<number, ChangedEntry>()
   const leftAlone = new Set<string>()
-  for (const [place, entry] of entries.entries()) {
+  for (const [place, sent] of entries.entries()) {
+    const entry = {
+      ...sent,
+      replaces: sent.replaces === undefined ? corrected(sent, entries[place - 1]) : sent.replaces,
+    }
     const { copyId, reverses, replaces } = entry
     if (!named.has(copyId) && ![reverses, replaces].some((other) => leftAlone.has(nameOf(other)))) {
       incoming.set(place, entry)
@@ -29,6 +33,13 @@ export function incomingOf({ entries }: ChangeFile, { leaveOut }: SentChanges): 
   }
   return incoming
 }
+
+/**
+ * What an entry replaces in a file from an older version, which does not name it: a correction is always two entries in
+ * a row, the reversal and then the replacement.
+ */
+const corrected = ({ reverses }: ChangedEntry, before?: ChangedEntry): EntryReference | null =>
+  !reverses && String(before?.memo).startsWith('Correction of entry ') ? (before?.reverses ?? null) : null
 
 const nameOf = (other?: EntryReference | null): string => (other ? JSON.stringify(other) : '')
 

@@ -4,7 +4,7 @@ import { type Books, setMeta, transact, value } from '../ledger/books'
 import { classByCode } from '../ledger/classes'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../ledger/open-period'
-import { followMending, nameReplacements } from '../ledger/replacements'
+import { followMending } from '../ledger/replacements'
 import { type CopyOut, copyOut, type LastImport } from './accountants-copy'
 import { closesYear, type IncomingEntries } from './change-entries'
 import type { ChangedLine, EntryReference, SentChanges } from './change-file'
@@ -80,7 +80,6 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
     )
     posted.set(place, { copyId, id, date, memo })
   }
-  if ([...incoming.values()].some(({ replaces }) => replaces === undefined)) nameReplacements(db)
   followMending(
     db,
     [...posted.values()].map(({ id }) => id),
