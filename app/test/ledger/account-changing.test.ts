@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
-import { changeAccount } from '../../src/core/ledger/account-changing'
+import { accountAsGiven, changeAccount } from '../../src/core/ledger/account-changing'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { postEntry } from '../../src/core/ledger/journal'
 import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
-import { codeFor, codeIfAny } from '../../src/core/ledger/own-accounts'
+import { chartWithDuties, codeFor, codeIfAny, setDuties } from '../../src/core/ledger/own-accounts'
 import type { Purpose } from '../../src/core/ledger/seed-coa'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks } from '../books'
@@ -34,6 +34,15 @@ test('a purpose that is taken off an account belongs to none afterwards', () => 
   expect([codeFor(db, 'badDebts'), codeFor(db, 'bankCharges')]).toEqual(['6600', '6600'])
   changeAccount(db, { id: idOf('6600'), does: ['badDebts'], cashLike: false })
   expect([codeFor(db, 'badDebts'), codeIfAny(db, 'bankCharges')]).toEqual(['6600', ''])
+})
+
+test('an account that was added under the usual name is shown to do the work that it will get, and keeps it', () => {
+  setDuties(db, { receivables: null, salesTax: null })
+  const shown = (code: string) => chartWithDuties(db).find((account) => account.code === code)?.does
+  expect([shown('1200'), shown('2200')]).toEqual([['receivables'], ['salesTax']])
+  expect(accountAsGiven(db, idOf('1200')).does).toEqual(['receivables'])
+  changeAccount(db, { id: idOf('1200'), does: ['receivables', 'inventory'] })
+  expect([codeFor(db, 'receivables'), codeFor(db, 'inventory')]).toEqual(['1200', '1200'])
 })
 
 test('the type of an account can be mended until somebody has worked with it', () => {

@@ -164,6 +164,13 @@ test.each([true, false])(
     const paid = 10_000 + 20_000 + 15_000 + 10_000
     expect(incomeStatementCash(db, QUARTER)).toMatchObject({ totalRevenue: received, totalExpenses: paid })
 
+    // Before the move, 600.00 of the year's sales were not received, and 200.00 of its bills not paid.
+    expect(incomeStatementCash(db, { from: '2026-01-01', to: '2026-03-31' })).toMatchObject({
+      accrual: { totalRevenue: 600_000, totalExpenses: 100_000 },
+      totalRevenue: 540_000,
+      totalExpenses: 80_000,
+    })
+
     expect(cashFlow(db, QUARTER)).toMatchObject({
       ...{ netIncome: 110_000, depreciation: 10_000, operating: 103_900 },
       investingRows: [{ name: 'Vans', cash: -50_000 }],

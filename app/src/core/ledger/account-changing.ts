@@ -13,7 +13,7 @@ import {
 } from './accounts'
 import { type Books, transact, update, value } from './books'
 import { IS_OPENING } from './opening-balances'
-import { checkAble, codeIfAny, setAccountFor } from './own-accounts'
+import { checkAble, codeDoing, setAccountFor } from './own-accounts'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
 export interface AccountChange {
@@ -40,7 +40,7 @@ export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'>
 
 /** What an account does for the program, sorted by name so that two such lists can be compared. */
 const workOf = (db: Books, { code }: AccountRow): Purpose[] =>
-  (Object.keys(USUAL) as Purpose[]).filter((purpose) => codeIfAny(db, purpose) === code).sort()
+  (Object.keys(USUAL) as Purpose[]).filter((purpose) => codeDoing(db, purpose) === code).sort()
 
 /** These tasks cannot move to another account: the open invoices and bills are posted to the present one. */
 const SETTLED: Purpose[] = ['receivables', 'payables']

@@ -159,15 +159,16 @@ export interface AccountAtWork extends AccountRow {
 }
 
 /**
- * The chart, with what each account does here. One that a person has added under the usual name does it already.
- * Archived accounts come only when they are asked for.
+ * The number of the account that does something here, if there is one. An account that a person has added under the
+ * usual name does it already.
  */
+export const codeDoing = (db: Books, purpose: Purpose): string | undefined =>
+  codeIfAny(db, purpose) || accountNamed(db, usualAccount(purpose))?.code
+
+/** The chart, with what each account does here. */
 export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean | null } | null): AccountAtWork[] {
   const duties = [
-    ...keysOf(USUAL).map((duty) => ({
-      duty,
-      code: codeIfAny(db, duty) || accountNamed(db, usualAccount(duty))?.code,
-    })),
+    ...keysOf(USUAL).map((duty) => ({ duty, code: codeDoing(db, duty) })),
     ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
   ]
   return listAccounts(db, { includeArchived: asked?.includeArchived === true }).map((account) => ({
