@@ -5,7 +5,14 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, vi } from 'vitest'
 import { createApi } from '../../src/api'
-import { OPERATIONS, onlyReads } from '../../src/core/access/operations'
+import {
+  asksForFiles,
+  bringsFile,
+  needsThisComputer,
+  OPERATIONS,
+  onlyReads,
+  opensPage,
+} from '../../src/core/access/operations'
 import { type Books, transact } from '../../src/core/ledger/books'
 import { emptyJournal } from '../../src/core/ledger/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
@@ -67,8 +74,26 @@ export async function weatherStorm(isCalled: (area: string) => boolean): Promise
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(LAST_DAY) })
   const folder = mkdtempSync(join(tmpdir(), 'storm-'))
   let chosen: string | null = folder
+  const faults: string[] = []
+  /** The operation that is being called. */
+  let running = ''
+  /** Notes a fault when an operation brings a person what its row does not say: joined computers would not get it. */
+  const brings = (isDeclared: (name: string) => boolean) => () => {
+    if (!isDeclared(running) && !needsThisComputer(running)) faults.push(`${running} does not say what it brings`)
+  }
   const api = createApi(
-    hostWith({ chooseFolder: async () => chosen, fetch: async () => new Response('{}'), homeDir: folder }),
+    hostWith({
+      chooseFolder: async () => chosen,
+      chooseFiles: async () => {
+        brings(asksForFiles)()
+        return null
+      },
+      reveal: brings(bringsFile),
+      made: brings(bringsFile),
+      openExternal: async () => brings(opensPage)(),
+      fetch: async () => new Response('{}'),
+      homeDir: folder,
+    }),
   )
   await api.call('company:new')
   chosen = null
@@ -83,10 +108,10 @@ export async function weatherStorm(isCalled: (area: string) => boolean): Promise
     return onlooker.pragma('data_version', { simple: true })
   }
 
-  const faults: string[] = []
   /** Calls an operation, and notes a fault when it changes the books although it only reads or has refused. */
   async function call(name: string, payload: object, misfit = ''): Promise<{ ok: boolean }> {
     const before = version()
+    running = name
     const refusal = await api.call(name, payload).then(
       () => null,
       (refusal: Error) => refusal,

@@ -20,6 +20,9 @@ export interface Movements {
   isDotted: boolean
 }
 
+/** Three times as many as the most detailed statement has. All are tried together, which takes long with many. */
+const COLUMNS_MAX = 40
+
 const NOWHERE: MoneyPlaces = { amount: null, debit: null, credit: null, direction: null, fee: null, balance: null }
 
 export function findMoney(movements: Movements): MoneyPlaces {
@@ -29,6 +32,11 @@ export function findMoney(movements: Movements): MoneyPlaces {
   const isWhole = !found.some(({ hasDecimals }) => hasDecimals)
   const columns = withPartner(found.map((column) => ({ ...column, hasDecimals: isWhole || column.hasDecimals })))
   const withMoney = columns.filter(({ share }) => share > 0)
+  if (withMoney.length > COLUMNS_MAX) {
+    throw new Error(
+      `That file has ${withMoney.length} columns of amounts, which no statement has. Choose another file.`,
+    )
+  }
   const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
   // A service that takes fees lists what customers paid: there, "Purchase" is money in.
