@@ -81,10 +81,12 @@ function billAll(db: Books, customerId: number, issueDate: string): void {
 export const readings: Readings = {
   'workers:list': { payload: {} },
   'workers:get': { payload: { id: 1 } },
+  'workers:paid': { payload: { workerId: 1, year: Number(THIS_YEAR) } },
   'payroll:settings': {},
   'payroll:contractorTotals': { payload: { year: THIS_YEAR } },
   'payroll:byJob': { payload: LAST_YEAR },
   'payrun:list': { payload: {} },
+  'payrun:waiting': { payload: { through: today() } },
   'payrun:taggable': { payload: {} },
   'payrun:get': { payload: { id: PAY_RUNS } },
   'time:workers': {},
