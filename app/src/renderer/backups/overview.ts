@@ -49,14 +49,31 @@ async function oldFiles(): Promise<Waiting[]> {
 }
 
 async function copiesMade(): Promise<OverviewPart> {
-  const { offThisComputer, local, external } = await api('backup:status')
+  const [{ offThisComputer, local, external }, drive, cloud] = await Promise.all([
+    api('backup:status'),
+    apiIfMay('drive:status'),
+    apiIfMay('cloud:status'),
+  ])
   const copies = (count: number) => counted(count, 'copy', 'copies')
+  const sent = [drive?.lastUpload, cloud?.lastUpload]
+    .filter((at) => at)
+    .sort()
+    .at(-1)
   if (offThisComputer) {
     const here = `${copies(local.count)} here and ${external.count} off ${booksComputer()}`
     return {
       allIsWell: 'the books are backed up',
       beside: note(
         html`<b>Backed up.</b> ${here}, the most recent ${ago(external.latest?.modified)}. ${linky('Change where', opens(backupSettingsForm))}<br>The books are in each copy. Receipts and other papers are not: copy the company folder itself for those.`,
+        'ok',
+      ),
+    }
+  }
+  if (sent) {
+    return {
+      allIsWell: 'the books are backed up',
+      beside: note(
+        html`<b>Backed up.</b> ${copies(local.count)} here, and one was sent away from ${booksComputer()} ${ago(sent)}. ${linky('Keep more elsewhere', opens(backupSettingsForm))}`,
         'ok',
       ),
     }
