@@ -14,6 +14,7 @@ import {
   linky,
   list,
   type Markup,
+  mayPress,
   offer,
   opens,
   panel,
@@ -62,7 +63,7 @@ const nothingWaits = ({ posted, ignored }: Queue): Markup =>
     '',
     empty(
       'Nothing waiting.',
-      posted || ignored
+      posted || ignored || !mayPress(importWizard)
         ? 'Every imported row has been dealt with.'
         : 'Import a bank or card statement and its rows will queue up here.',
     ),
