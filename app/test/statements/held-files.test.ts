@@ -42,6 +42,9 @@ test('a file with semicolons from an old program is checked and imported as its 
   expect(listBankRows(db).map(({ amount_cents }) => amount_cents)).toEqual([90_000, 1250])
   expect(importBatches(db)).toMatchObject([{ source_name: 'giro.csv', note: 'by hand' }])
   expect(() => commit(db, reading)).toThrow(CLOSED)
+  // Read the other way than last time, all would come in once more. So the person is asked.
+  const { token: next } = pickStatement(db, join(home, 'giro.csv'))
+  expect(preview(db, { ...reading, token: next })).toMatchObject({ counts: { toImport: 2 }, otherwise: [1250, 90_000] })
 })
 
 test.each([
