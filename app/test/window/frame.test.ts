@@ -162,7 +162,7 @@ test('a record that somebody else has changed meanwhile is shown as it is, besid
   await click('Record payment')
   await ask('invoices:payment', { invoiceId: id, date: '2026-03-31', amount: 900 })
   await click('Record')
-  await sees('more than the 0.00 outstanding on invoice 1001')
+  await sees('What is owed on this invoice has changed meanwhile')
   await press('Escape')
   await sees('Status paid')
   await press('Escape')
