@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { today } from '../../src/core/dates'
+import { addDays, today } from '../../src/core/dates'
 import { type Program, test } from './program'
 
 /** Creates a company with two items that were bought on a bill. */
@@ -207,4 +207,17 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])
   const { agrees } = await ask('stock:check', { asOf: today() })
   expect(agrees).toBe(true)
+  await press('Escape')
+  await sees('Set against an invoice')
+  await press('Escape')
+
+  // What was sold before a count is missing in it already.
+  const issueDate = addDays(today(), -1) as string
+  await ask('invoices:create', { customerId, issueDate, lines: [{ itemCode: 'KEG', qty: 1000 }] })
+  await click('Invoices')
+  await click('draft')
+  await click('Issue')
+  await sees('KEG was counted on')
+  await click('Post it all the same')
+  await sees('Issued. PDF saved')
 })
