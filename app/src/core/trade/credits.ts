@@ -33,9 +33,11 @@ export interface AppliedCredit {
   amount_cents: number
 }
 
-/** Whether credit was set against its document on a day, in SQL for the tables of such credit. */
-export const isApplied = (day = '@asOf'): string =>
-  `(applied_date <= ${day} AND (taken_off_on IS NULL OR taken_off_on > ${day}))`
+/**
+ * Whether credit was set against its document on a day, in SQL for the tables of such credit. '~~' sorts after every
+ * day, and even after the text for the last one. It is quicker than OR, which counts in the sums of all invoices.
+ */
+export const isApplied = (day = '@asOf'): string => `(applied_date <= ${day} AND IFNULL(taken_off_on, '~~') > ${day})`
 
 /**
  * The day from which credit counts for a document: the one given or today, but not before there are both the credit and
