@@ -226,6 +226,28 @@ test('a quoted job is billed stage by stage until nothing is left', async ({ pro
   expect(await ask('progress:of', { estimateId: 1 })).toMatchObject({ billed: 45_001, voided: 15_000 })
 })
 
+test('the last stage of a quote that has grown brings all that is left', async ({ program }) => {
+  const { click, sees, ask } = program
+  await openBooks(program)
+  const deck = (unitPrice: number) => [{ description: 'Deck', unitPrice, revenueAccountCode: '4000' }]
+  const estimateId = await ask('estimates:create', { customerId: 1, estimateDate: '2026-03-01', lines: deck(600_000) })
+  const stages = [3000, 4000, 3000].map((percentBp, at) => ({ name: `Part ${at + 1}`, percentBp }))
+  const [first, second] = await ask('progress:setStages', { estimateId, stages })
+  await ask('progress:bill', { estimateId, stageId: first?.id })
+  await ask('estimates:revise', { estimateId })
+  await ask('estimates:update', { id: estimateId, patch: { lines: deck(730_000) } })
+  await ask('progress:bill', { estimateId, stageId: second?.id })
+
+  await click('Estimates')
+  await click('Q1001')
+  await click('Bill in stages')
+  await click('Invoice this')
+  await sees('All that is left of the quote. 2,190.00 was planned.')
+  await click('Create the invoice')
+  await sees('Invoice 1003 · Ann')
+  expect(await ask('progress:of', { estimateId })).toMatchObject({ billed: 730_000, remaining: 0 })
+})
+
 async function openBooks({ createCompany, ask }: Program): Promise<void> {
   await createCompany()
   await ask('customers:create', { name: 'Ann' })
