@@ -88,7 +88,7 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
   const own = customer_email.trim()
   const address = textOf(to).trim() || own
   if (outsider() === 'key' && address !== own) {
-    throw new Error(`With a key, this goes only to ${customer_name}’s own address.`)
+    throw new Error(`With a key, this goes only to the address on file for ${customer_name}.`)
   }
   if (!address) {
     throw new Error(`${customer_name} has no email address on file, so there is nowhere to send this.`)

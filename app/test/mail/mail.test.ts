@@ -77,7 +77,7 @@ test('another program mails an invoice only if it may read it, to the customer, 
   })
   const may: Scope[] = ['company.write', 'sales.read']
   expect(await mail(may, { to: 'thief@example.com' })).toMatchObject({
-    error: 'With a key, this goes only to Ola & Sons’s own address.',
+    error: 'With a key, this goes only to the address on file for Ola & Sons.',
   })
   expect(await mail(may, { payUrl: 'https://thief.example/' })).toMatchObject({
     error: expect.stringContaining('That is no pay link that was made here for this invoice'),
