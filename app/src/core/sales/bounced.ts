@@ -27,17 +27,10 @@ export function bouncePayment(db: Books, { paymentId, date, accountCode }: Bounc
   const { id, number, customer_name, amount_cents: amount } = payment
   const slip = slipWith(db, id)
   const landed = accountById(db, payment.deposit_account_id) as AccountRow
-  const holding = undepositedFunds(db).id
-  if (!slip && landed.id === holding) {
-    throw new Error('That payment still waits to be banked, so no bank has taken it back.')
-  }
   const from = existingAccount(db, accountCode ?? slip?.bank_code ?? landed.code)
-  if (from.type !== 'asset' || from.id === holding)
-    throw new Error(`No bank takes money back from ${from.code} ${from.name}`)
-  const day = voidingDay(
-    slip?.deposit_date ?? payment.paid_date,
-    dayFrom(date, 'Say on which day the bank took it back'),
-  )
+  checkBank(db, { landed, from, isBanked: slip !== null })
+  const taken = dayFrom(date, 'Say on which day the bank took it back')
+  const day = voidingDay(slip?.deposit_date ?? payment.paid_date, taken)
   const memo = `Payment on invoice ${number}, ${customer_name}, that came back`
 
   return transact(db, () => {
@@ -51,6 +44,20 @@ export function bouncePayment(db: Books, { paymentId, date, accountCode }: Bounc
       from.id === landed.id ? reversalId : postEntry(db, { date: day, memo, lines }, { source: 'payment' })
     return insert(db, 'bounced_payments', { payment_id: id, entry_id: entryId })
   })
+}
+
+/** Refuses what only waits to be banked: no bank has had it. */
+function checkBank(
+  db: Books,
+  { landed, from, isBanked }: Record<'landed' | 'from', AccountRow> & { isBanked: boolean },
+) {
+  const holding = undepositedFunds(db).id
+  if (!isBanked && landed.id === holding) {
+    throw new Error('That payment still waits to be banked, so no bank has taken it back.')
+  }
+  if (from.type !== 'asset' || from.id === holding) {
+    throw new Error(`No bank takes money back from ${from.code} ${from.name}`)
+  }
 }
 
 /**
