@@ -47,15 +47,16 @@ export function takersOf(db: Books, itemId: number, owing: Owing): TakenGoods[] 
   const taken = rows<TakenGoods>(
     db,
     `WITH taken AS (
-       SELECT m.*, ${CLASS_OF_SALE} AS classId FROM stock_moves m LEFT JOIN invoices i ON i.id = m.invoice_id
+       SELECT MAX(m.id) AS id, m.kind, m.moved_on, m.invoice_id, m.location_id, m.note, ${CLASS_OF_SALE} AS classId,
+         IIF(m.kind = 'sale', NULL, m.build_id) AS madeBy, -SUM(m.qty_milli) AS qtyMilli
+       FROM stock_moves m LEFT JOIN invoices i ON i.id = m.invoice_id
        WHERE m.item_id = @itemId AND m.qty_milli < 0 AND (
          m.kind = 'sale' AND i.status = 'issued' AND m.invoice_id = IFNULL(@invoiceId, m.invoice_id)
          OR @mayBeBuiltIn AND ${IS_BUILT_IN})
-       ORDER BY m.id DESC LIMIT ${MOST_TAKERS})
-     SELECT moved_on, invoice_id, IIF(kind = 'sale', NULL, build_id) AS build_id, location_id, note, classId,
-       -qty_milli AS qtyMilli, kind <> 'sale' OR 0 <> (
-         SELECT SUM(value_cents) FROM stock_moves s WHERE s.invoice_id = t.invoice_id AND s.item_id = t.item_id
-       ) AS hasCost
+       GROUP BY m.invoice_id, madeBy ORDER BY MAX(m.id) DESC LIMIT ${MOST_TAKERS})
+     SELECT moved_on, invoice_id, madeBy AS build_id, location_id, note, classId, qtyMilli,
+       kind <> 'sale' OR 0 <> (SELECT SUM(value_cents) FROM stock_moves WHERE invoice_id = t.invoice_id AND item_id = @itemId)
+         AS hasCost
      FROM taken t ORDER BY hasCost, id DESC`,
     { itemId, invoiceId: owing.invoiceId ?? null, mayBeBuiltIn: owing.mayBeBuiltIn ? 1 : 0 },
   )
