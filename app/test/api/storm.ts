@@ -60,8 +60,11 @@ const MISFITS = [undefined, null, true, {}, [1], 'abc', '1e3', -1, 2 ** 60, '__p
  * copies are slow. Operations that start the local API remember that in the books even when they fail later.
  */
 const LEFT_OUT = /^(users:|api:(server|connect)|(accountant:export|company:backup)$)/
-/** These can post to any account and change any entry, so documents and ledger may differ afterwards. */
-const AT_WILL = /^(accounts|entries|classify):/
+/**
+ * These can post to any account and change any entry, so documents and ledger may differ afterwards. So may they after
+ * an asset was recorded by mistake: its purchase stays in the books.
+ */
+const AT_WILL = /^((accounts|entries|classify):|assets:void$)/
 /** These close the books, after which most other operations would be refused. */
 const LAST = /^lock:/
 
