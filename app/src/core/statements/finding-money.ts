@@ -3,7 +3,7 @@
  * balance, the headings decide, then signs and decimals; a heading counts only if there is money under it.
  */
 import { currencyBeside, isMixed } from './currencies'
-import { moneyColumn, sideColumn } from './money-columns'
+import { type MoneyColumn, moneyColumn, sideColumn } from './money-columns'
 import { type Way, waysThrough, withPartner } from './money-ways'
 import { amountsIn, balancesIn, type MoneyPlaces } from './moved-amounts'
 import { type Course, coursesOf, isExplained } from './running-balance'
@@ -26,49 +26,73 @@ const COLUMNS_MAX = 40
 const NOWHERE: MoneyPlaces = { amount: null, debit: null, credit: null, direction: null, fee: null, balance: null }
 
 export function findMoney(movements: Movements): MoneyPlaces {
-  const { headings, rows, isDotted } = movements
+  const columns = columnsOf(movements)
+  const ways = waysOf(columns, movements)
+  const balances = balancesAmong(columns)
+  const assumed = [...ways, ...lessFees(ways, columns), ...byChanges(ways, balances)]
+  const told = assumed.filter(({ isTold }) => isTold)
+  return (
+    proven(assumed, balances, movements) ??
+    proven(ledgerWays(ways, movements), balances, movements) ??
+    proven(told, balances, { ...movements, courses: coursesOf([]) }) ?? {
+      ...NOWHERE,
+      balance: placesOf('balance', columns)[0] ?? null,
+      ...ways[0]?.places,
+    }
+  )
+}
+
+/** The columns that may hold money. */
+function columnsOf({ headings, rows, isDotted }: Movements): MoneyColumn[] {
   const found = [...headings].flatMap(([place, heading]) => moneyColumn(place, heading, rows, isDotted) ?? [])
   // Where nothing has decimals, as in Japan, whole numbers are amounts too.
   const isWhole = !found.some(({ hasDecimals }) => hasDecimals)
   const columns = withPartner(found.map((column) => ({ ...column, hasDecimals: isWhole || column.hasDecimals })))
-  const withMoney = columns.filter(({ share }) => share > 0)
-  if (withMoney.length > COLUMNS_MAX) {
-    throw new Error(
-      `That file has ${withMoney.length} columns of amounts, which no statement has. Choose another file.`,
-    )
+  const count = columns.filter(hasMoney).length
+  if (count > COLUMNS_MAX) {
+    throw new Error(`That file has ${count} columns of amounts, which no statement has. Choose another file.`)
   }
-  const placesOf = (kind: MoneyKind) => withMoney.filter((column) => column.kind === kind).map(({ place }) => place)
+  return columns
+}
+
+const hasMoney = ({ share }: MoneyColumn): boolean => share > 0
+
+const placesOf = (kind: MoneyKind, columns: MoneyColumn[]): number[] =>
+  columns.filter((column) => hasMoney(column) && column.kind === kind).map(({ place }) => place)
+
+/** The ways to read the amounts, the likeliest first. */
+function waysOf(columns: MoneyColumn[], movements: Movements): Way[] {
+  const { headings, rows } = movements
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
   // A service that takes fees lists what customers paid: there, "Purchase" is money in.
-  const kinds = placesOf('fee').length ? [] : wordy.filter(([, heading]) => textKind(heading) === 'other')
-  const ways = waysThrough(columns, sideColumn(wordy, rows))
+  const takesFees = placesOf('fee', columns).length > 0
+  const kinds = takesFees ? [] : wordy.filter(([, heading]) => textKind(heading) === 'other')
+  return waysThrough(columns, sideColumn(wordy, rows))
     .map((way) => (isInSeveralCurrencies(way, movements) ? { ...way, rank: way.rank + 2 } : way))
     .flatMap((way) => asWordsTell(way, wordy, kinds, movements))
     .sort((one, other) => one.rank - other.rank)
+}
 
-  const named = placesOf('balance')
-  // If any heading speaks of money, the balance has a heading of its own. Only without such headings may it be any
-  // column with decimals.
-  const unnamed = withMoney.every(({ kind }) => kind === 'unnamed')
-    ? withMoney.filter(({ hasDecimals }) => hasDecimals)
-    : []
-  const balances = [...named, ...unnamed.map(({ place }) => place)]
-  // Only a balance can prove that a fee comes off, or tell by its changes which way the money went.
-  const lessFees = ways.flatMap((way) => placesOf('fee').map((fee) => ({ ...way, places: { ...way.places, fee } })))
-  const byChanges = ways
+/**
+ * The columns that may hold the running balance. If any heading speaks of money, the balance has a heading of its own.
+ * Only without such headings may it be any column with decimals.
+ */
+function balancesAmong(columns: MoneyColumn[]): number[] {
+  const withMoney = columns.filter(hasMoney)
+  const isUnnamed = withMoney.every(({ kind }) => kind === 'unnamed')
+  const unnamed = isUnnamed ? withMoney.filter(({ hasDecimals }) => hasDecimals) : []
+  return [...placesOf('balance', columns), ...unnamed.map(({ place }) => place)]
+}
+
+/** The same ways with a fee that comes off the amounts. Only a balance can prove that. */
+const lessFees = (ways: Way[], columns: MoneyColumn[]): Way[] =>
+  ways.flatMap((way) => placesOf('fee', columns).map((fee) => ({ ...way, places: { ...way.places, fee } })))
+
+/** The ways that leave open which way the money went, told by the changes of a balance. */
+const byChanges = (ways: Way[], balances: number[]): Way[] =>
+  ways
     .filter(({ places, isTold }) => !isTold && places.amount !== undefined)
     .flatMap((way) => balances.map((balance) => ({ ...way, places: { ...way.places, direction: balance, balance } })))
-  const assumed = [...ways, ...lessFees, ...byChanges]
-  return (
-    proven(assumed, balances, movements) ??
-    proven(ledgerWays(ways, movements), balances, movements) ??
-    proven(
-      assumed.filter(({ isTold }) => isTold),
-      balances,
-      { ...movements, courses: coursesOf([]) },
-    ) ?? { ...NOWHERE, balance: named[0] ?? null, ...ways[0]?.places }
-  )
-}
 
 /** Whether the currency beside an amount changes, so that another column may have it in that of the account. */
 function isInSeveralCurrencies({ places: { amount } }: Way, { headings, rows }: Movements): boolean {
