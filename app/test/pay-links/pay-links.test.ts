@@ -1,6 +1,6 @@
 import Stripe from 'stripe'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { ensureClearing } from '../../src/core/banking/card-links'
+import { ensureClearing } from '../../src/core/banking/clearing-accounts'
 import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { importQueue, listBankRows } from '../../src/core/banking/review-queue'

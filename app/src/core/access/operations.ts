@@ -95,6 +95,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['bank', 'write', 'link unlink linkToken session finish disconnect sync'],
     ['bank', 'write', 'open', 'opens a page'],
     ['card', 'read', 'status links check checks connected'],
+    ['card', 'period.read', 'unsettled'],
     ['card', 'write', 'clearing link unlink settled disconnect sync'],
     ['card', 'write', 'squareStart cloverStart', 'opens a page'],
     ['card', 'write', 'connectKey', 'here', 'no key'],

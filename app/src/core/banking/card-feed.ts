@@ -10,8 +10,9 @@ import { GLANCE_MS, type Installation } from '../services/asking'
 import { listIn, textIn, unreadable } from '../services/reaching'
 import { cloudSettings, requireEndpoint } from '../services/settings'
 import type { StatementRow } from '../statements/rows'
+import { feeReference } from './bank-rows'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
-import { bringIn, type FeedMovement, feedClient, feeReference, readMovement, type Unreadable } from './feeds'
+import { bringIn, type FeedMovement, feedClient, readMovement, type Unreadable } from './feeds'
 
 const ask = feedClient('/api/card/', {
   KEY_REJECTED: 'Stripe refused the key this service is holding. It may have been rolled or revoked.',
@@ -61,7 +62,11 @@ export const connectedProcessors = async (
 export async function disconnectProcessor(db: Books, given: { processor: string }, by: Installation): Promise<unknown> {
   const processor = textOf(given.processor)
   const answer = await ask(db, { path: 'disconnect', method: 'POST', query: { processor } }, by)
-  const link = row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE processor = ?', processor.toLowerCase())
+  const link = row<CardLinkRow>(
+    db,
+    'SELECT * FROM card_links WHERE processor = ? AND feeds = 1',
+    processor.toLowerCase(),
+  )
   if (link) unlinkProcessor(db, { linkId: link.id })
   return answer
 }
@@ -166,7 +171,8 @@ function readCharge(
   const moved = readMovement(movement)
   if (typeof moved === 'string') return moved
   const fee = wholeNumber(movement.feeCents ?? 0)
-  if (fee === null || fee < 0) return 'the fee was not a whole number of cents'
+  // With a refund, the processor may give its fee back.
+  if (fee === null || (fee < 0 && movement.kind !== 'refund')) return 'the fee was not a whole number of cents'
   const { date, amount } = moved
   const words = textIn(movement.description)
   if (movement.kind === 'payout') {

@@ -13,8 +13,9 @@ import { arAging } from '../sales/ageing'
 import { depositCheck, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings, isInBooks } from './belonging'
-import { paidOutFrom } from './card-links'
+import { labelOf } from './clearing-accounts'
 import { namesWhole } from './merchant-words'
+import { type PaidOut, paidOutFrom } from './payouts'
 
 /** The warnings that make sense for a bank row. Its date and amount come from the bank, and are not in doubt. */
 const DOUBTS: EntryWarning['key'][] = ['possible_duplicate', 'unusual_coding']
@@ -37,18 +38,21 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
       'Posted here, this money banks no payment: they all go on waiting. Tick the payments that it was, press “Bank these”, then set this row aside.',
     ]
   }
-  const clearing = paidOutFrom(db, row)
-  if (clearing && clearing.code !== categoryCode) {
-    return [
-      `This looks like card payments that your books have already. Posted here, they count twice: choose ${clearing.code} ${clearing.name} instead, where they wait.`,
-    ]
-  }
+  const payout = paidOutFrom(db, row)
+  if (payout && payout.clearing.code !== categoryCode) return [countsTwice(payout)]
   const warnings = warningsOn(db, row, categoryCode).filter(({ key }) => DOUBTS.includes(key))
   return [
     ...owedBesides(db, row, categoryCode),
     ...bankedFromTill(db, row, categoryCode),
     ...warnings.map(({ message }) => message),
   ]
+}
+
+function countsTwice({ clearing: { code, name }, announcedBy }: PaidOut): string {
+  const what = announcedBy
+    ? `a payout that ${labelOf(announcedBy)} has announced. Its card payments come in with the card feed. Posted here`
+    : 'card payments that your books have already. Posted here'
+  return `This looks like ${what}, they count twice: choose ${code} ${name} instead, where they wait.`
 }
 
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */

@@ -42,12 +42,9 @@ export function readMovement({ date, amountCents }: FeedMovement): Pick<Statemen
 }
 
 /** Adds the rows of a feed to those that wait for a person. Without rows, no batch is recorded. */
-export function bringIn(db: Books, accountId: number, feed: string, rows: StatementRow[]) {
+export function bringIn(db: Books, accountId: number, feed: string, rows: StatementRow[], connection = '') {
   if (!rows.length) return { imported: 0, duplicates: 0 }
-  const batch = { accountId, rows, sourceName: feed, note: `Fetched ${today()}` }
+  const batch = { accountId, rows, sourceName: feed, note: `Fetched ${today()}`, connection }
   const { imported, skipped } = commitImport(db, batch)
   return { imported, duplicates: skipped }
 }
-
-/** The reference of the fee row that belongs to a card charge. */
-export const feeReference = (reference: string): string => `${reference}:fee`

@@ -9,7 +9,7 @@ import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
 import { paidWages } from './expected'
 import { type IdentifiedRow, identified } from './row-identity'
-import { historyFor, type Suggestion, suggestionsFrom } from './suggestions'
+import { asColumns, historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
 /** A row whose money seems to be in an entry already. */
 interface LookAlike extends StatementRow {
@@ -88,6 +88,8 @@ export interface NewBatch {
   dateHeading?: string
   referenceHeading?: string
   note?: string | null
+  /** The connection to the bank that has brought them, if a feed did. */
+  connection?: string
 }
 
 export interface ImportResult {
@@ -119,7 +121,7 @@ export function planImport(db: Books, { accountId, rows, fileSha }: Omit<NewBatc
     madeFor,
     rows: identified(db, id, rows, !fileSha).map((row) => ({
       ...row,
-      suggestion: row.isKnown ? null : suggest(row.description),
+      suggestion: row.isKnown ? null : suggest(row),
     })),
   }
 }
@@ -159,8 +161,8 @@ export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): 
         reference: textOf(row.reference),
         amount_cents: row.amount,
         row_sha256: row.hash,
-        suggested_account_id: row.suggestion?.accountId ?? null,
-        suggestion_reason: row.suggestion?.reason ?? '',
+        ...asColumns(row.suggestion),
+        connection: batch.connection ?? '',
       })
     }
     const [imported, skipped] = [fresh.length, rows.length - fresh.length]

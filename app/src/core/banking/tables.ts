@@ -52,6 +52,10 @@ export const tables: Tables = {
       receipt_document_id: 'INTEGER',
       /** For a row that was set aside: the other row that tells of the same movement. */
       same_row_id: 'INTEGER REFERENCES bank_rows (id)',
+      /** The service's id of the connection to the bank that knows the row by its reference. Empty for all others. */
+      connection: "TEXT NOT NULL DEFAULT ''",
+      /** For what the bank has changed of a movement later: the row that was in the books by then. */
+      corrects_row_id: 'INTEGER REFERENCES bank_rows (id)',
     },
     indexes: {
       ix_bank_rows_status: '(status, txn_date)',
@@ -60,6 +64,7 @@ export const tables: Tables = {
       ix_bank_rows_reference: "(reference) WHERE reference <> ''",
       ix_bank_rows_entry: '(entry_id) WHERE entry_id IS NOT NULL',
       ix_bank_rows_same: '(same_row_id) WHERE same_row_id IS NOT NULL',
+      ix_bank_rows_corrects: '(corrects_row_id) WHERE corrects_row_id IS NOT NULL',
       ix_bank_rows_receipt: '(receipt_document_id) WHERE receipt_document_id IS NOT NULL',
     },
   },
@@ -82,8 +87,8 @@ export const tables: Tables = {
       ux_bank_links_account: '(account_id)',
     },
   },
-  // Each processor feeds a clearing account of its own: the balance of a shared one could be compared with neither
-  // processor.
+  // A link that was stopped stays: its clearing account belongs to the processor for good, and its payouts may still be on
+  // their way.
   card_links: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -92,6 +97,8 @@ export const tables: Tables = {
       /** Its clearing account. */
       account_id: 'INTEGER NOT NULL REFERENCES accounts (id)',
       fee_account_id: 'INTEGER REFERENCES accounts (id)',
+      /** 0 once the feed was stopped. */
+      feeds: 'INTEGER NOT NULL DEFAULT 1',
       nickname: "TEXT NOT NULL DEFAULT ''",
       /** The service's own mark of where the next visit continues. */
       cursor: 'TEXT',
@@ -102,7 +109,7 @@ export const tables: Tables = {
       reports_payouts: 'INTEGER NOT NULL DEFAULT 1',
     },
     uniqueIndexes: {
-      ux_card_links_processor: '(processor)',
+      ux_card_links_processor: '(processor) WHERE feeds = 1',
       ux_card_links_account: '(account_id)',
     },
   },

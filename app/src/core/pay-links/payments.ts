@@ -2,7 +2,8 @@
  * The payments that customers made on links. They are fetched from Stripe, and stored until a person records them in
  * the books.
  */
-import { addDays, today } from '../dates'
+import { expectedClearing } from '../banking/clearing-accounts'
+import { dayOf, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, rows, transact, update, value } from '../ledger/books'
 import { mendingDay } from '../ledger/open-period'
@@ -14,7 +15,8 @@ import type { PayLinkRow } from './links'
 import type { Stripe } from './stripe'
 import { WAITING } from './waiting'
 
-const SECONDS_A_DAY = 86_400
+/** The beginning of the year 10000, after which a date is no longer written like the others. */
+const SECONDS_MAX = 253_402_300_800
 
 export interface FoundPayment {
   invoiceId: number
@@ -64,7 +66,7 @@ export async function findPayments(db: Books, link: PayLinkRow, stripe: Stripe) 
       sessionId: session.id,
       grossCents: wholeNumber(session.amount_total) ?? link.amount_cents,
       feeCents: charge.feeCents,
-      paidOn: dayOf(session),
+      paidOn: paidOn(session),
     }
     if (keep(db, link, payment, charge.balanceTxn, textIn(session.customer_details?.email))) payments.push(payment)
   }
@@ -114,8 +116,11 @@ export async function chargeOf({ payment_intent: intent }: Session, stripe: Stri
   return { balanceTxn: textIn(moved.id), feeCents: wholeNumber(moved.fee) ?? 0 }
 }
 
-const dayOf = ({ created = 0 }: Session): string =>
-  (created > 0 && addDays('1970-01-01', Math.floor(created / SECONDS_A_DAY))) || today()
+/** The day on which it was paid, as this computer's calendar had it. */
+const paidOn = ({ created }: Session): string => {
+  const seconds = wholeNumber(created) ?? 0
+  return seconds > 0 && seconds < SECONDS_MAX ? dayOf(seconds * 1000) : today()
+}
 
 /** Stores a payment. False if another check has stored it meanwhile. */
 function keep(db: Books, link: PayLinkRow, payment: FoundPayment, balanceTxn: string, payerEmail: string): boolean {
@@ -173,15 +178,19 @@ export interface WaitingPayment extends PayLinkPayment {
   recordOn: string
   customer_name: string
   netCents: number
+  /** The account in which it will wait for its payout. */
+  clearing: string
 }
 
 /** The payments that are not recorded yet, the earliest first. */
-export const payWaiting = (db: Books): WaitingPayment[] =>
-  rows<Omit<WaitingPayment, 'recordOn'>>(
+export function payWaiting(db: Books): WaitingPayment[] {
+  const { code, name } = expectedClearing(db, 'stripe')
+  return rows<Omit<WaitingPayment, 'recordOn' | 'clearing'>>(
     db,
     `SELECT p.*, i.id AS inv_id, i.number, i.status AS invoice_status, c.name AS customer_name,
        gross_cents - fee_cents AS netCents, CASE i.status WHEN 'issued' THEN ${BALANCE} ELSE 0 END AS owedCents
      FROM ${WAITING} p JOIN ${INVOICE_SUMS} i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
      ORDER BY p.paid_on, p.id`,
     { asOf: LAST_DATE },
-  ).map((payment) => ({ ...payment, recordOn: mendingDay(db, payment.paid_on) }))
+  ).map((payment) => ({ ...payment, recordOn: mendingDay(db, payment.paid_on), clearing: `${code} ${name}` }))
+}

@@ -1,7 +1,8 @@
 /** Records payments that were made on links, and sums them up. */
-import { ensureClearing } from '../banking/card-links'
+
+import { feeReference } from '../banking/bank-rows'
+import { clearingFor } from '../banking/clearing-accounts'
 import { isChargeBooked, passOverCharge, passOverRecorded } from '../banking/deciding'
-import { feeReference } from '../banking/feeds'
 import { commitImport } from '../banking/importing'
 import { now } from '../dates'
 import { dayFrom } from '../input'
@@ -71,7 +72,7 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
   return transact(db, () => {
     // The card feed may have brought the same charge already: its rows are set aside, so that it does not count twice.
     if (!isDecided) passOverCharge(db, payment.balance_txn, asPaymentOf(invoice))
-    const clearing = ensureClearing(db)
+    const clearing = clearingFor(db, 'stripe')
     const entryId = takenCents > 0 ? recordTaken(db, payment, { on, takenCents, clearing }) : null
     const feeEntryId =
       feeCents > 0 && takenCents === grossCents ? postFee(db, feeCents, { on, clearing, fees, number }) : null
@@ -163,7 +164,7 @@ export function keepCharge(db: Books, paymentId: number, { balanceTxn, feeCents 
     const isFeeFed = passOverRecorded(db, balanceTxn, asPaymentOf(invoice))
     if (feeCents === 0 || isFeeFed) return
     const fee = feeRow(invoice, { on: mendingDay(db, payment.paid_on), reference: balanceTxn, feeCents })
-    commitImport(db, { accountId: ensureClearing(db).id, rows: [fee], sourceName: 'Pay links' })
+    commitImport(db, { accountId: clearingFor(db, 'stripe').id, rows: [fee], sourceName: 'Pay links' })
   })
 }
 

@@ -25,6 +25,7 @@ import {
 import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
 import { reconcileAccount } from './reconcile'
+import { unsettled } from './unsettled'
 
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
@@ -40,7 +41,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       date, or re-open the period below.`)
   }
   const isToCome = through > today()
-  const late = await lockedOut(checklist)
+  const late = (await Promise.all([lockedOut(checklist), unsettled(through)])).flat()
   const noted = warnings.length + late.length
   const outcome =
     blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'

@@ -90,12 +90,17 @@ const putThrough = ({ recorded, grossCents, feeCents, netCents }: Answer<'pay:ti
     account. The clearing account also holds every other card charge: Card feeds ties the whole of it back.</span></p>`
 
 async function checkStripe(): Promise<void> {
+  const { connected, readable } = await api('pay:status')
+  if (connected && !readable) return done({ warning: NOT_READABLE })
   toast('Asking Stripe…')
-  const { checked, found, problems } = await api('pay:check')
-  const [problem] = problems
-  if (problem) return done({ warning: problem.why })
+  const { checked, found, problems, note: refusal } = await api('pay:check')
+  const warning = refusal ?? problems[0]?.why
+  if (warning) return done({ warning })
   await done(found ? `${counted(found, 'payment')} found.` : `Nothing new. ${counted(checked, 'link')} checked.`)
 }
+
+const NOT_READABLE =
+  'This computer cannot read the Stripe key that is stored, so Stripe was not asked. Press “Stripe key” and paste it again.'
 
 async function recordForm(payment: Payment): Promise<void> {
   const { id: paymentId, number, paid_on: paidOn, recordOn, gross_cents: gross, owedCents } = payment
@@ -117,8 +122,7 @@ async function recordForm(payment: Payment): Promise<void> {
 }
 recordForm.comesTo = 'pay:record' as const
 
-function whatIsPosted({ gross_cents: gross, fee_cents: fee }: Payment): Markup {
-  const inTransit = nameFor('cardClearing')
+function whatIsPosted({ gross_cents: gross, fee_cents: fee, clearing: inTransit }: Payment): Markup {
   const lines = [
     { account: inTransit, debit: gross },
     { account: nameFor('receivables'), credit: gross },

@@ -1,0 +1,142 @@
+/**
+ * The payouts that card processors have announced. None is posted: the money comes into the books with the bank's own
+ * row, which takes it out of the clearing account.
+ */
+import { addDays, daysBetween, today } from '../dates'
+import { groupedBy } from '../grouping'
+import { dayFrom } from '../input'
+import { type AccountRow, accountById } from '../ledger/accounts'
+import { type Books, change, rows } from '../ledger/books'
+import { LAST_DATE } from '../ledger/ranges'
+import { balanceThrough } from '../ledger/totals'
+import type { BankRow } from './bank-rows'
+import { clearingOf, findClearing, PROCESSORS } from './clearing-accounts'
+import { DAYS_APART } from './counterparts'
+import { mentions } from './merchant-words'
+
+export interface Payout {
+  linkId: number
+  processor: string
+  /** The clearing account that it leaves. */
+  accountId: number
+  ref: string
+  paidOn: string
+  /** Below 0: it leaves the processor. */
+  amountCents: number
+}
+
+interface RecordedPayout extends Payout {
+  id: number
+  status: 'expected' | 'settled'
+}
+
+/** Within how many days the bank shows a payout. */
+const ARRIVAL_DAYS = 14
+
+/** The payouts that have not reached the bank, as far as the books know, the earliest first. */
+export function payoutsOnTheWay(db: Books): Payout[] {
+  const payouts = rows<RecordedPayout>(
+    db,
+    `SELECT p.id, link_id AS linkId, processor, account_id AS accountId, payout_ref AS ref, paid_on AS paidOn,
+       amount_cents AS amountCents, status
+     FROM card_payouts p JOIN card_links l ON l.id = p.link_id ORDER BY paid_on, p.id`,
+  )
+  const arrivals = groupedBy(arrivalsOf(db), ({ payoutId }) => payoutId)
+  // Of two payouts of the same amount, the earlier one has arrived with the earlier row.
+  const taken = new Set<number>()
+  return payouts
+    .filter(({ id, status }) => {
+      const entry = arrivals.get(id)?.find(({ entryId }) => !taken.has(entryId))
+      if (entry) taken.add(entry.entryId)
+      return !entry && status === 'expected'
+    })
+    .map(({ id, status, ...payout }) => payout)
+}
+
+/** The entries with which a row from the bank may have taken a payout out of its clearing account. */
+const arrivalsOf = (db: Books): { payoutId: number; entryId: number }[] =>
+  rows(
+    db,
+    `SELECT DISTINCT p.id AS payoutId, r.entry_id AS entryId, r.txn_date
+     FROM card_payouts p JOIN card_links k ON k.id = p.link_id
+       CROSS JOIN (SELECT DISTINCT account_id FROM import_batches) bank
+       CROSS JOIN bank_rows r ON r.account_id = bank.account_id AND r.amount_cents = -p.amount_cents
+         AND r.txn_date BETWEEN date(paid_on, '-${DAYS_APART} days') AND date(paid_on, '+${ARRIVAL_DAYS} days')
+       CROSS JOIN journal_lines l ON l.entry_id = r.entry_id AND l.account_id = k.account_id
+         AND l.credit_cents - l.debit_cents = r.amount_cents
+     WHERE r.account_id <> k.account_id
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
+     ORDER BY r.txn_date, r.entry_id`,
+  )
+
+export interface PaidOut {
+  clearing: AccountRow
+  /** The processor that has announced just this payout; null if only the bank's text tells of one. */
+  announcedBy: string | null
+}
+
+/**
+ * Whether money at the bank is a payout of card payments: one that a processor has announced, or one that the bank's
+ * text names, if the clearing account holds as much.
+ */
+export function paidOutFrom(db: Books, { account_id, description, amount_cents, txn_date }: BankRow): PaidOut | null {
+  if (amount_cents <= 0) return null
+  const named = PROCESSORS.find((name) => mentions(description, name))
+  const isIt = ({ processor, accountId, amountCents, paidOn }: Payout) => {
+    const days = daysBetween(paidOn, txn_date) ?? Infinity
+    return (
+      amountCents === -amount_cents &&
+      accountId !== account_id &&
+      (!named || named === processor) &&
+      days >= -DAYS_APART &&
+      days <= ARRIVAL_DAYS
+    )
+  }
+  const announced = payoutsOnTheWay(db).find(isIt)
+  if (announced) {
+    const clearing = accountById(db, announced.accountId)
+    return clearing && { clearing, announcedBy: announced.processor }
+  }
+  const clearing = named ? clearingOf(db, named) : null
+  if (!clearing || clearing.id === account_id) return null
+  return balanceThrough(db, clearing.id, LAST_DATE) >= amount_cents ? { clearing, announcedBy: null } : null
+}
+
+/** Marks a payout as arrived, where no row from the bank tells it. This posts nothing. */
+export function settlePayout(db: Books, { payoutRef }: { payoutRef: string }) {
+  if (!change(db, "UPDATE card_payouts SET status = 'settled' WHERE payout_ref = ?", payoutRef)) {
+    throw new Error(`No payout ${payoutRef}`)
+  }
+  return { payoutRef, settled: true }
+}
+
+/** After how many days a payout should have been taken out of its clearing account. */
+const OVERDUE_DAYS = 7
+
+export interface UnsettledCards {
+  /** The payouts of the period that are overdue. */
+  payouts: (Payout & { account: string })[]
+  /** The clearing accounts that are below zero at its end: more was paid out than was sold. */
+  overdrawn: { account: string; balance: number }[]
+}
+
+/** What is not right with the clearing accounts, for whoever closes the books through a date. */
+export function unsettledCards(db: Books, asked: { through: string }): UnsettledCards {
+  const through = dayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
+  const due = addDays(today(), -OVERDUE_DAYS) ?? ''
+  const accounts = new Map(
+    rows<AccountRow>(
+      db,
+      'SELECT * FROM accounts WHERE id IN (SELECT account_id FROM card_links) OR id = ? ORDER BY code',
+      findClearing(db)?.id ?? null,
+    ).map(({ id, code, name }) => [id, `${code} ${name}`]),
+  )
+  return {
+    payouts: payoutsOnTheWay(db)
+      .filter(({ paidOn }) => paidOn <= through && paidOn <= due)
+      .map((payout) => ({ ...payout, account: accounts.get(payout.accountId) ?? '' })),
+    overdrawn: [...accounts]
+      .map(([id, account]) => ({ account, balance: balanceThrough(db, id, through) }))
+      .filter(({ balance }) => balance < 0),
+  }
+}

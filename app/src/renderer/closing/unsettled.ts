@@ -1,0 +1,33 @@
+/** Warns of clearing accounts that cannot be right: a payout was not taken out of one, or more than came in. */
+import { api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
+
+/** Returns a warning for each kind. They do not prevent closing. */
+export async function unsettled(through: string): Promise<Markup[]> {
+  if (!mayAsk('card:unsettled')) return []
+  const { payouts, overdrawn } = await api('card:unsettled', { through })
+  return [
+    payouts.length > 0 &&
+      warning(
+        `${counted(payouts.length, 'card payout')} did not reach the books`,
+        payouts.map(
+          ({ paidOn, account, amountCents }) =>
+            html`<span class="mono">${paidOn}</span> ${money(Math.abs(amountCents))} still stands in ${account}. Its row from the bank belongs there.`,
+        ),
+      ),
+    overdrawn.length > 0 &&
+      warning(
+        'More was paid out than was sold by card',
+        overdrawn.map(
+          ({ account, balance }) =>
+            html`${account} is at ${money(balance)}. Sales of its card feed may be waiting, or were posted without it.`,
+        ),
+      ),
+  ].filter((each) => each !== false)
+}
+
+const warning = (label: string, items: Markup[]): Markup =>
+  finding(
+    'medium',
+    label,
+    html`<ul class="unfinished">${items.map((item) => html`<li>${item}</li>`)}</ul> ${button('open banking', leadsTo('banking'), 'sm')}`,
+  )
