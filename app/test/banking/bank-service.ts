@@ -7,7 +7,9 @@ export function bankRoutes() {
     isSignedIn: false,
     banks: [] as { itemId: string; institution: string; connected: string }[],
     transactions: [] as object[],
+    removed: ['gone'] as unknown[],
   }
+  let connections = 0
   const knownBank = (itemId = '') => {
     const bank = state.banks.find((each) => each.itemId === itemId)
     if (!bank) throw new Refused(404, { error: 'That bank is not connected.' })
@@ -21,7 +23,7 @@ export function bankRoutes() {
         : { done: false },
     'POST /api/bank/connect': ({ body }) => {
       if (JSON.parse(body).publicToken !== 'public-1') throw new Refused(400, { error: 'Sign in once more.' })
-      const bank = { itemId: 'item-1', institution: 'Harbour Bank', connected: new Date().toISOString() }
+      const bank = { itemId: `item-${++connections}`, institution: 'Harbour Bank', connected: new Date().toISOString() }
       state.banks.push(bank)
       return bank
     },
@@ -39,7 +41,7 @@ export function bankRoutes() {
     },
     'GET /api/bank/sync': ({ query }) => {
       knownBank(query.item)
-      return { transactions: state.transactions, removed: ['gone'] }
+      return { transactions: state.transactions, removed: state.removed }
     },
   }
   return { state, routes }

@@ -1,7 +1,7 @@
 /** Which account at a bank feeds which account in the books. */
 import { textOf } from '../input'
 import { type AccountRow, ArchivedAccount, existingAccount } from '../ledger/accounts'
-import { type Books, change, insert, row, rows } from '../ledger/books'
+import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 
 export interface BankLinkRow {
   id: number
@@ -47,26 +47,32 @@ export interface NewBankLink {
   accountCode: string
   institution?: string | null
   nickname?: string | null
+  /** Whether it takes the place of the feed that the account has, as after a bank was connected again. */
+  instead?: boolean | null
 }
 
-export function linkAccount(db: Books, { accountCode, ...link }: NewBankLink): number {
+export function linkAccount(db: Books, { accountCode, instead, ...link }: NewBankLink): number {
   const [itemId, plaidAccount] = [textOf(link.itemId), textOf(link.plaidAccount)]
   if (!itemId || !plaidAccount) throw new Error('A link needs a bank and an account at that bank.')
   const account = existingAccount(db, accountCode)
   checkHoldsMoney(account)
   const feeding = row<BankLinkRow>(db, 'SELECT * FROM bank_links WHERE account_id = ?', account.id)
-  if (feeding) {
+  if (feeding && !instead) {
     throw new Error(`${account.code} ${account.name} is already fed by ${feeding.institution || 'another bank'}.`)
   }
   if (row(db, 'SELECT 1 FROM bank_links WHERE item_id = ? AND plaid_account = ?', itemId, plaidAccount)) {
     throw new Error('That bank account is already feeding one of your accounts.')
   }
-  return insert(db, 'bank_links', {
+  const linked = {
     item_id: itemId,
     plaid_account: plaidAccount,
     account_id: account.id,
     institution: textOf(link.institution),
     nickname: textOf(link.nickname),
+  }
+  return transact(db, () => {
+    if (feeding) unlinkAccount(db, { linkId: feeding.id })
+    return insert(db, 'bank_links', linked)
   })
 }
 

@@ -66,7 +66,7 @@ const cameBefore = (db: Books, hashes: string[]): Map<string, Movement> =>
   )
 
 /** The references that feeds of the account have brought before. */
-const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<string> =>
+export const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<string> =>
   new Set(
     rows<{ reference: string }>(
       db,

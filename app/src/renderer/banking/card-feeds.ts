@@ -24,7 +24,7 @@ import {
   today,
 } from '../frame'
 import { connectClover, connectPaypal, connectShopify, connectSquare, connectStripe } from './card-connecting'
-import { tellUnreadable } from './unreadable'
+import { tellUnreadable } from './feed-news'
 
 type Link = Answer<'card:links'>[number]
 type Check = Answer<'card:checks'>[number]

@@ -1,0 +1,136 @@
+/**
+ * Follows the bank when it corrects or withdraws a movement that its feed has brought. What waits for a person is
+ * changed. What is in the books stays as it is, and the difference waits as a row of its own.
+ */
+import { type Books, change, rows, update, value } from '../ledger/books'
+import type { StatementRow } from '../statements/rows'
+import type { BankLinkRow } from './bank-links'
+import { type BankRow, IS_FED } from './bank-rows'
+import { ignoreBankRow } from './deciding'
+import { plain } from './said-before'
+import { asColumns, historyFor, suggestionsFrom } from './suggestions'
+
+/** What the bank has changed, for the person to read. */
+export interface Correction extends Pick<StatementRow, 'date' | 'description'> {
+  wasCents: number
+  /** 0 if the bank has withdrawn it. */
+  amountCents: number
+  became: 'changed' | 'set aside' | 'difference waits'
+}
+
+/** The difference to a movement that is in the books, as a row to bring in. */
+export interface Difference {
+  row: StatementRow
+  /** The bank row that it corrects. */
+  rowId: number
+}
+
+/** What a feed says now of the movements that it has brought before. */
+export interface Told {
+  rows: StatementRow[]
+  /** The numbers of those that the bank has withdrawn. */
+  withdrawn: Set<string>
+}
+
+/** A bank row with what the bank has changed of its amount since it was posted. */
+interface FollowedRow extends BankRow {
+  correctedCents: number
+  corrections: number
+}
+
+/** Changes the rows that wait, and returns the differences to those that are in the books. */
+export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { rows: told, withdrawn }: Told) {
+  const now = new Map(told.map((row) => [row.reference, row]))
+  const corrections: Correction[] = []
+  const differences: Difference[] = []
+  for (const row of rowsNumbered(db, accountId, [...now.keys(), ...withdrawn])) {
+    const said = now.get(row.reference) ?? null
+    if (said && isMended(db, row, said)) update(db, 'bank_rows', row.id, { amount_cents: said.amount })
+    else if (row.entry_id !== null) {
+      const difference = differenceTo(db, row, said)
+      if (!difference) continue
+      if (difference.amount) differences.push({ row: difference, rowId: row.id })
+      corrections.push(correctionOf(row, said, 'difference waits'))
+    } else if (row.status === 'new' && !said) {
+      ignoreBankRow(db, { rowId: row.id, reason: 'The bank has withdrawn it.' })
+      corrections.push(correctionOf(row, said, 'set aside'))
+    } else if (said && !isAsBefore(row, said)) {
+      rewrite(db, row, said)
+      if (row.status === 'new') corrections.push(correctionOf(row, said, 'changed'))
+    }
+  }
+  return { corrections, differences }
+}
+
+const rowsNumbered = (db: Books, accountId: number, numbers: string[]): FollowedRow[] =>
+  rows(
+    db,
+    `SELECT r.*, (SELECT IFNULL(SUM(amount_cents), 0) FROM bank_rows WHERE corrects_row_id = r.id) AS correctedCents,
+       (SELECT COUNT(*) FROM bank_rows WHERE corrects_row_id = r.id) AS corrections
+     FROM json_each(?) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
+       CROSS JOIN import_batches b ON b.id = r.batch_id
+     WHERE r.account_id = ? AND ${IS_FED} ORDER BY r.txn_date, r.id`,
+    JSON.stringify(numbers),
+    accountId,
+  )
+
+const correctionOf = (row: FollowedRow, said: StatementRow | null, became: Correction['became']): Correction => ({
+  date: said?.date ?? row.txn_date,
+  description: said?.description ?? row.description,
+  wasCents: row.amount_cents + row.correctedCents,
+  amountCents: said?.amount ?? 0,
+  became,
+})
+
+const isAsBefore = (row: FollowedRow, { date, amount, description }: StatementRow): boolean =>
+  row.txn_date === date && row.amount_cents === amount && plain(row.description) === plain(description)
+
+/** Whether somebody has corrected the entry of a row by themselves, so that it has what the bank says now. */
+const isMended = (db: Books, row: FollowedRow, { amount }: StatementRow): boolean =>
+  row.status === 'posted' &&
+  row.amount_cents !== amount &&
+  row.corrections === 0 &&
+  value<number>(
+    db,
+    'SELECT SUM(debit_cents - credit_cents) FROM journal_lines WHERE entry_id = ? AND account_id = ?',
+    row.entry_id,
+    row.account_id,
+  ) === amount
+
+function rewrite(db: Books, row: FollowedRow, { date, amount, description }: StatementRow): void {
+  const suggestion = suggestionsFrom(historyFor(db, row.account_id))({ description, reference: row.reference })
+  update(db, 'bank_rows', row.id, { txn_date: date, amount_cents: amount, description, ...asColumns(suggestion) })
+}
+
+/**
+ * What has to be added to the books for a movement that they have; null if nothing changed. One difference that waits
+ * already is taken into the new one, which may be nothing then.
+ */
+function differenceTo(db: Books, row: FollowedRow, said: StatementRow | null): StatementRow | null {
+  const changed = (said?.amount ?? 0) - row.amount_cents - row.correctedCents
+  if (!changed) return null
+  const waiting = rows<BankRow>(
+    db,
+    `SELECT * FROM bank_rows w WHERE corrects_row_id = ? AND status = 'new'
+       AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE same_row_id = w.id)`,
+    row.id,
+  )
+  for (const { id } of waiting) change(db, 'DELETE FROM bank_rows WHERE id = ?', id)
+  const left = waiting.reduce((sum, { amount_cents: cents }) => sum + cents, changed)
+  return {
+    date: said?.date ?? row.txn_date,
+    description: `${said ? 'Corrected' : 'Withdrawn'} by the bank: ${row.description}`,
+    reference: `${row.reference}:corrected ${row.corrections - waiting.length + 1}`,
+    amount: left,
+  }
+}
+
+/** Notes which row a difference corrects, once it has come in. */
+export const corrects = (db: Books, accountId: number, { reference }: StatementRow, rowId: number): number =>
+  change(
+    db,
+    'UPDATE bank_rows SET corrects_row_id = ? WHERE account_id = ? AND reference = ?',
+    rowId,
+    accountId,
+    reference,
+  )

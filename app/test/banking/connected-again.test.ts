@@ -1,0 +1,229 @@
+/** What is disconnected and connected again later counts no money twice, and loses none. */
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { finishConnect, syncLink } from '../../src/core/banking/bank-feed'
+import { linkAccount } from '../../src/core/banking/bank-links'
+import { syncCard } from '../../src/core/banking/card-feed'
+import { linkProcessor, listCardLinks, unlinkProcessor } from '../../src/core/banking/card-links'
+import { clearingFor, ensureClearing } from '../../src/core/banking/clearing-accounts'
+import { clearingChecks } from '../../src/core/banking/clearing-check'
+import { postBankRow } from '../../src/core/banking/deciding'
+import { doubtsAbout } from '../../src/core/banking/doubts'
+import { commitImport } from '../../src/core/banking/importing'
+import { unsettledCards } from '../../src/core/banking/payouts'
+import { listBankRows } from '../../src/core/banking/review-queue'
+import { addDays, today } from '../../src/core/dates'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import { type Books, change } from '../../src/core/ledger/books'
+import { reverseEntry } from '../../src/core/ledger/journal'
+import type { Installation } from '../../src/core/services/asking'
+import type { openLoopback } from '../loopback'
+import { withService } from '../makers-service'
+import { bankRoutes } from './bank-service'
+import { cardRoutes } from './card-service'
+
+let db: Books
+let by: Installation
+let card: ReturnType<typeof cardRoutes>
+let bank: ReturnType<typeof bankRoutes>
+let service: Awaited<ReturnType<typeof openLoopback>>
+
+beforeEach(async () => {
+  card = cardRoutes()
+  bank = bankRoutes()
+  ;({ service, db, by } = await withService({ ...card.routes, ...bank.routes }))
+  for (const processor of ['stripe', 'square']) card.state.keys.set(processor, {})
+})
+afterEach(() => service.close())
+
+const charge = (id: string, more: object = {}) => ({
+  id,
+  kind: 'charge',
+  date: '2026-10-05',
+  amountCents: 10_000,
+  feeCents: 320,
+  description: 'Order 1001',
+  ...more,
+})
+
+const sync = (linkId: number) => syncCard(db, { linkId }, by, () => false)
+
+/** Brings rows of the bank account in 1000 from a file. */
+const atTheBank = (rows: [date: string, description: string, amount: number][]) =>
+  commitImport(db, {
+    accountId: accountByCode(db, '1000')?.id ?? 0,
+    rows: rows.map(([date, description, amount]) => ({ date, description, amount, reference: '' })),
+    sourceName: 'bank.csv',
+    fileSha: 'f1',
+  })
+
+test('a clearing account keeps its processor, also while that is disconnected', async () => {
+  const stripe = linkProcessor(db, { processor: 'stripe' })
+  card.state.movements = [charge('txn_1')]
+  await sync(stripe)
+  unlinkProcessor(db, { linkId: stripe })
+  linkProcessor(db, { processor: 'square' })
+  const again = linkProcessor(db, { processor: 'stripe' })
+  expect(listCardLinks(db).map((link) => [link.processor, link.account_code])).toEqual([
+    ['square', '1151'],
+    ['stripe', '1150'],
+  ])
+  expect(await sync(again)).toMatchObject({ fetched: 1, imported: 0, duplicates: 2 })
+
+  unlinkProcessor(db, { linkId: again })
+  const taken = { processor: 'paypal', accountCode: '1150' }
+  expect(() => linkProcessor(db, taken)).toThrow('1150 Card settlements in transit has the payments of stripe.')
+  // An older version deleted the link, and kept what it had brought.
+  change(db, 'DELETE FROM card_links WHERE id = ?', again)
+  expect(() => linkProcessor(db, taken)).toThrow('has the payments of stripe')
+  expect(clearingFor(db, 'stripe').code).toBe('1150')
+})
+
+test('payments on links go to the account of Stripe, whoever was connected first', () => {
+  expect(clearingFor(db, 'stripe').code).toBe('1150')
+  linkProcessor(db, { processor: 'square' })
+  expect([ensureClearing(db).code, clearingFor(db, 'stripe').name]).toEqual(['1150', 'Stripe settlements in transit'])
+  linkProcessor(db, { processor: 'stripe' })
+  expect(listCardLinks(db).map((link) => link.account_code)).toEqual(['1150', '1151'])
+})
+
+test('a fee waits with the account for fees, and a sale with that of the sales before', async () => {
+  const linkId = linkProcessor(db, { processor: 'stripe' })
+  card.state.movements = [1, 2, 3].map((n) => charge(`txn_${n}`, { description: `Order 100${n}` }))
+  await sync(linkId)
+  const suggested = () => listBankRows(db).map((row) => [row.amount_cents, row.suggested_code])
+  expect(suggested().filter(([cents]) => Number(cents) < 0)).toEqual(Array(3).fill([-320, '6100']))
+  for (const { id: rowId, amount_cents: cents } of listBankRows(db)) {
+    postBankRow(db, { rowId, categoryCode: cents > 0 ? '4000' : '6100' })
+  }
+  card.state.movements.push(
+    charge('txn_4', { description: 'Order 1004' }),
+    charge('txn_5', { kind: 'refund', amountCents: -10_000, feeCents: -320, description: 'Order 1004' }),
+  )
+  expect(await sync(linkId)).toMatchObject({ imported: 4, skipped: { unreadable: [] } })
+  expect(suggested()).toEqual([
+    [10_000, '4000'],
+    [-320, '6100'],
+    [-10_000, '4000'],
+    [320, '6100'],
+  ])
+})
+
+test('a payout that comes before its sales is asked about, and has arrived once it is taken out of the clearing account', async () => {
+  const linkId = linkProcessor(db, { processor: 'stripe' })
+  card.state.movements = ['2026-10-06', '2026-10-07'].map((date, n) =>
+    charge(`po_${n}`, { kind: 'payout', date, amountCents: -9680, feeCents: 0 }),
+  )
+  await sync(linkId)
+  atTheBank([
+    ['2026-10-08', 'ACH CREDIT 4711', 9680],
+    ['2026-10-08', 'ACH CREDIT 4712', 9681],
+    ['2026-10-08', 'SQUARE INC', 9680],
+  ])
+  const [payout, other, square] = listBankRows(db).map(({ id }) => id)
+  const doubts = (rowId = 0) => doubtsAbout(db, { rowId, categoryCode: '4000' })
+  expect(doubts(payout)).toEqual([
+    'This looks like a payout that Stripe has announced. Its card payments come in with the card feed. Posted here, they count twice: choose 1150 Card settlements in transit instead, where they wait.',
+  ])
+  expect([doubts(other), doubts(square)]).toEqual([[], []])
+
+  const onTheWay = () => clearingChecks(db).flatMap(({ payoutsExpected }) => payoutsExpected.map(({ ref }) => ref))
+  const { entryId } = postBankRow(db, { rowId: payout ?? 0, categoryCode: '1150' })
+  expect(onTheWay()).toEqual(['po_1'])
+  // Nothing was sold yet, as far as the books know. The other payout is overdue.
+  expect(unsettledCards(db, { through: '2026-10-31' })).toMatchObject({
+    payouts: [{ ref: 'po_1', account: '1150 Card settlements in transit' }],
+    overdrawn: [{ account: '1150 Card settlements in transit', balance: -9680 }],
+  })
+  reverseEntry(db, entryId, { date: '2026-10-08' })
+  expect(onTheWay()).toEqual(['po_0', 'po_1'])
+  change(db, 'UPDATE card_payouts SET paid_on = ?', addDays(today(), -6))
+  expect(unsettledCards(db, { through: today() })).toEqual({ payouts: [], overdrawn: [] })
+})
+
+/** Signs in at the bank, which gives a new connection each time, and lets that feed 1000. */
+async function connectBank(): Promise<number> {
+  const { itemId, institution } = await finishConnect(db, { publicToken: 'public-1' }, by)
+  return linkAccount(db, { itemId, plaidAccount: 'acc-1', accountCode: '1000', institution, instead: true })
+}
+
+/** Movements as a connection tells them, with numbers of its own. */
+const moved = (connection: string, told: [date: string, description: string, amountCents: number][]) =>
+  told.map(([date, description, amountCents], n) => ({
+    id: `${connection}-${n}`,
+    account: 'acc-1',
+    date,
+    description,
+    amountCents,
+  }))
+
+const COFFEE = ['2026-10-05', 'Coffee', -500] as [string, string, number]
+
+const listed = () => listBankRows(db, { status: '' }).map((row) => [row.status, row.description, row.amount_cents])
+
+test('a bank that is connected again brings only what is new, also on later visits', async () => {
+  bank.state.transactions = moved('a', [COFFEE, COFFEE, ['2026-10-06', 'Rent', -90_000]])
+  expect(await syncLink(db, { linkId: await connectBank() }, by)).toMatchObject({ imported: 3 })
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+
+  const again = await connectBank()
+  // The first visit tells only a part. A third coffee is a new one, and so is the same sum with other words.
+  bank.state.transactions = moved('b', [['2026-10-06', 'RENT', -90_000]])
+  expect(await syncLink(db, { linkId: again }, by)).toMatchObject({ imported: 0, duplicates: 1, corrections: [] })
+  bank.state.transactions = moved('c', [COFFEE, COFFEE, COFFEE, ['2026-10-05', 'Parking', -500]])
+  expect(await syncLink(db, { linkId: again }, by)).toMatchObject({ imported: 2, duplicates: 2 })
+  // Within a connection the bank's number decides.
+  bank.state.transactions.push(...moved('d', [COFFEE]))
+  expect(await syncLink(db, { linkId: again }, by)).toMatchObject({ imported: 1, duplicates: 4 })
+})
+
+test('what the bank corrects or withdraws is changed where it waits, and its difference waits where it is posted', async () => {
+  const linkId = await connectBank()
+  const sync = () => syncLink(db, { linkId }, by)
+  const [waits, posted, gone, goneToo] = moved('a', [
+    ['2026-10-05', 'Coffee', -500],
+    ['2026-10-06', 'Fuel', -4000],
+    ['2026-10-07', 'Lunch', -1200],
+    ['2026-10-08', 'Hotel', -9000],
+  ])
+  bank.state.transactions = [waits, posted, gone, goneToo] as object[]
+  await sync()
+  postBankRow(db, { rowId: 2, categoryCode: '6400' })
+  postBankRow(db, { rowId: 4, categoryCode: '6400' })
+
+  bank.state.transactions = [
+    { ...waits, date: '2026-10-06', amountCents: -550 },
+    { ...posted, amountCents: -4700 },
+  ]
+  bank.state.removed = ['a-2', { transaction_id: 'a-3' }, { id: 'elsewhere' }, null]
+  expect(
+    (await sync()).corrections.map((each) => [each.description, each.wasCents, each.amountCents, each.became]),
+  ).toEqual([
+    ['Coffee', -500, -550, 'changed'],
+    ['Fuel', -4000, -4700, 'difference waits'],
+    ['Lunch', -1200, 0, 'set aside'],
+    ['Hotel', -9000, 0, 'difference waits'],
+  ])
+  const followed = [
+    ['new', 'Coffee', -550],
+    ['posted', 'Fuel', -4000],
+    ['new', 'Corrected by the bank: Fuel', -700],
+    ['ignored', 'Lunch', -1200],
+    ['posted', 'Hotel', -9000],
+    ['new', 'Withdrawn by the bank: Hotel', 9000],
+  ]
+  expect(listed()).toEqual(followed)
+  expect(await sync()).toMatchObject({ imported: 0, corrections: [] })
+  expect(listed()).toEqual(followed)
+
+  // The hotel comes anew under another number and on another day. The fuel is right after all.
+  bank.state.transactions = [
+    { ...posted },
+    { ...goneToo, id: 'b-3', date: '2026-10-09', description: 'HOTEL SEA VIEW' },
+  ]
+  bank.state.removed = []
+  await sync()
+  expect(listed().filter(([, words]) => /Fuel|Hotel/i.test(String(words)))).toEqual([
+    ['posted', 'Fuel', -4000],
+    ['posted', 'Hotel', -9000],
+  ])
+})
