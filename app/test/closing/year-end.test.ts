@@ -68,8 +68,9 @@ test('a year is open again once its closing entry is reversed, until that is rev
   const reversalId = reverseEntry(db, entryId, { date: '2025-12-31' })
   const standing = () => yearEndStatus(db, { year: 2025 })
   expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: null })
-  reverseEntry(db, reversalId, { date: '2025-12-31' })
-  expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: entryId })
+  // The entry to reverse next is the one that stands.
+  const restoredId = reverseEntry(db, reversalId, { date: '2025-12-31' })
+  expect(standing()).toMatchObject({ netIncome: -250, closedEntryId: restoredId })
 })
 
 test('a year that was rolled before its last entry says so, and rolling it again moves only what came since', () => {

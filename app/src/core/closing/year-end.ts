@@ -141,12 +141,18 @@ function yearFigures(db: Books, year: Period) {
   return { accounts, revenue, expenses, netIncome: revenue - expenses }
 }
 
-/** The entry that closes a year; null when there is none, or it was reversed. */
+/**
+ * The entry that closes a year; null when there is none, or it was reversed. Where the reversal was taken back, it is the
+ * entry that did so: reversing that one opens the year again.
+ */
 const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   value(
     db,
-    `SELECT id FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}
-     ORDER BY id DESC LIMIT 1`,
+    `WITH RECURSIVE standing (id) AS (
+       SELECT * FROM (SELECT id FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}
+                      ORDER BY id DESC LIMIT 1)
+       UNION SELECT r.id FROM standing JOIN journal_entries r ON r.replaces = standing.id AND r.id > r.replaces)
+     SELECT MAX(id) FROM standing`,
     lastDay,
   )
 
