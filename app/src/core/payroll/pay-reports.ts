@@ -3,7 +3,8 @@ import { textOf } from '../input'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { endsOf, type Period } from '../ledger/ranges'
-import { PAID_LINES, yearOf } from './paid-lines'
+import { stoodOn } from '../trade/voiding'
+import { PAID_LINES, PAID_LINES_BY_THEN, yearOf } from './paid-lines'
 
 /** From this much in a year on, the federal form 1099-NEC is normally due. */
 const REPORTABLE_CENTS = 60_000
@@ -66,29 +67,33 @@ export interface LabourByJobReport {
   imported: number
 }
 
-/** The labour cost of a period by job. Lines without a job are grouped by their text. */
+/**
+ * The labour cost of a period by job. Lines without a job are grouped by their text. A run that was taken back after the
+ * period stays in it, as its cost does in the books.
+ */
 export function laborByJob(db: Books, period: Period = {}): LabourByJobReport {
+  const [from, asOf] = endsOf(period)
   const jobs = rows<LabourByJobReport['rows'][number]>(
     db,
     `SELECT IFNULL(j.code || ' ' || j.name, IIF(p.job = '', '(not assigned)', p.job)) AS job, MIN(j.id) AS jobId,
        SUM(gross) AS gross, SUM(burden) AS burden, SUM(gross + burden) AS loaded, SUM(hours) AS hours, COUNT(*) AS lines
-     FROM ${PAID_LINES} p LEFT JOIN jobs j ON j.id = p.job_id
-     WHERE pay_date BETWEEN ? AND ? GROUP BY 1 ORDER BY loaded DESC, 1`,
-    ...endsOf(period),
+     FROM ${PAID_LINES_BY_THEN} p LEFT JOIN jobs j ON j.id = p.job_id
+     WHERE pay_date BETWEEN @from AND @asOf GROUP BY 1 ORDER BY loaded DESC, 1`,
+    { from, asOf },
   )
   const sum = (figure: keyof LabourFigures) => sumOf(jobs, (job) => job[figure])
   return {
     rows: jobs,
     totals: { gross: sum('gross'), burden: sum('burden'), loaded: sum('loaded'), hours: sum('hours') },
-    imported: importedLabour(db, period),
+    imported: importedLabour(db, { from, asOf }),
   }
 }
 
-const importedLabour = (db: Books, period: Period): number =>
+const importedLabour = (db: Books, asked: { from: string; asOf: string }): number =>
   value(
     db,
     `SELECT SUM(l.debit_cents - l.credit_cents)
      FROM payroll_imports i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
-     WHERE i.status = 'posted' AND i.pay_date BETWEEN ? AND ? AND a.type = 'expense'`,
-    ...endsOf(period),
+     WHERE ${stoodOn('i', "i.status = 'posted'")} AND i.pay_date BETWEEN @from AND @asOf AND a.type = 'expense'`,
+    asked,
   ) ?? 0
