@@ -1,7 +1,7 @@
 /** What the business owes its vendors at a date, and how late it is. */
 import { type Books, rows, value } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
-import { BALANCE } from '../trade/settling'
+import { BALANCE, IS_OWED } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
 import type { BillRow } from './bills'
 import { BILL_SUMS, UNPAID } from './totals'
@@ -33,6 +33,6 @@ export const voidedPayables = (db: Books, asOf: string): number =>
   value(
     db,
     `SELECT SUM(${BALANCE}) FROM ${BILL_SUMS} b
-     WHERE status = 'void' AND bill_date <= @asOf AND ${stoodOn('b', 'FALSE')}`,
+     WHERE status = 'void' AND bill_date <= @asOf AND ${IS_OWED} AND ${stoodOn('b', 'FALSE')}`,
     { asOf },
   ) ?? 0

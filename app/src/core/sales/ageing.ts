@@ -32,6 +32,6 @@ export const voidedReceivables = (db: Books, asOf: string): number =>
   value(
     db,
     `SELECT SUM(${BALANCE}) FROM ${INVOICE_SUMS} i
-     WHERE status = 'void' AND issue_date <= @asOf AND ${stoodOn('i', 'FALSE')}`,
+     WHERE status = 'void' AND issue_date <= @asOf AND ${IS_OWED} AND ${stoodOn('i', 'FALSE')}`,
     { asOf },
   ) ?? 0

@@ -96,7 +96,7 @@ interface TaxToDate {
 }
 
 /**
- * The tax charged by the end of the period. An invoice that has been voided since counts if it was paid on that day.
+ * The tax charged by the end of the period, also on invoices that have been voided since.
  * `LIMIT -1` limits nothing, but makes SQLite work out each invoice's tax only once for all the sums.
  */
 const taxToDate = (db: Books, asked: Asked): TaxToDate =>
@@ -105,8 +105,8 @@ const taxToDate = (db: Books, asked: Asked): TaxToDate =>
     `SELECT IFNULL(SUM(tax), 0) AS chargedToDate, IFNULL(SUM(tax) FILTER (WHERE paid >= total), 0) AS onPaidInvoices,
        json_group_array(id) FILTER (WHERE paid > 0 AND (paid < total OR issue_date >= @from) OR id IN
          (SELECT invoice_id FROM payments WHERE paid_date BETWEEN @from AND @asOf)) AS ids
-     FROM (SELECT id, issue_date, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS}
-           WHERE (status = 'issued' OR paid > 0) AND issue_date <= @asOf LIMIT -1)`,
+     FROM (SELECT id, issue_date, ${TAX} AS tax, total, paid FROM ${INVOICE_SUMS} i
+           WHERE (${stoodOn('i', "status = 'issued'")} OR paid > 0) AND issue_date <= @asOf LIMIT -1)`,
     asked,
   ) as TaxToDate
 
