@@ -4,9 +4,12 @@ import { type Books, rows, value } from '../src/core/ledger/books'
 export const sum = (db: Books, sql: string, asked: Record<string, string | number> = {}): number =>
   value(db, sql, asked) ?? 0
 
-/** SQL that leaves out entries which close a year, and their reversals: no document belongs to them. */
-export const IS_TRADE = `e.source <> 'year_end' AND NOT EXISTS (
-  SELECT 1 FROM journal_entries c WHERE c.id = e.reverses_id AND c.source = 'year_end')`
+/** SQL that leaves out entries which close a year, and what undoes or restores them: no document belongs to them. */
+export const IS_TRADE = `e.id NOT IN (
+  WITH RECURSIVE closing (id) AS (
+    SELECT id FROM journal_entries WHERE source = 'year_end'
+    UNION SELECT r.id FROM closing JOIN journal_entries r ON r.reverses_id = closing.id)
+  SELECT id FROM closing)`
 
 export const ledgerOf = (db: Books, code: string, asOf: string): number =>
   sum(
