@@ -1,13 +1,9 @@
 /** The operations of the passphrase that encrypts backups. None of them returns the passphrase that is in use. */
-import { freeName } from '../core/backups/copies'
 import { checkBackupKey, forgetKey, rememberKey, setBackupKey } from '../core/backups/passphrase'
-import { recoverySheetHtml, sheetRefusal } from '../core/backups/recovery-sheet'
 import { generateKey, secretStrength } from '../core/backups/secrets'
 import { backupSettings } from '../core/backups/settings'
-import { replaceFile } from '../core/folder/files'
-import { MAKER_SITE } from '../core/installation/sites'
 import { getMeta } from '../core/ledger/books'
-import { placeOf, secretOr, type WithSecret } from './backups'
+import { secretOr } from './backups'
 import { type Engine, onBooks } from './engine'
 
 interface NewKey {
@@ -49,30 +45,4 @@ export const backupKey = {
     forgetKey(db)
     return { remembered: false }
   }),
-
-  /** Saves a page with the passphrase as a PDF, but in no folder that holds the backups which it opens. */
-  async 'backup:key:sheet'(engine: Engine, typed: WithSecret) {
-    const company = engine.requireCompany()
-    const secret = secretOr(engine, typed.secret)
-    if (!secret) {
-      throw new Error('There is no passphrase to print. Set one, or type it in, and a sheet can be made from it.')
-    }
-    const { externalDir, keySetAt } = backupSettings(company.db)
-    const { companyDir, companyName } = placeOf(company)
-    const name = getMeta(company.db, 'company_name')?.replace(/[\\/:*?<>|"]/g, '') || 'books'
-    const folder = await engine.host.chooseFolder({
-      title: 'Where should the recovery sheet go?',
-      buttonLabel: 'Save it here',
-    })
-    if (!folder) return { saved: false as const }
-    const refusal = sheetRefusal(folder, { companyDir, externalDir })
-    if (refusal) throw new Error(refusal)
-
-    const sheet = recoverySheetHtml({ secret, companyName, setOn: keySetAt.slice(0, 10), site: MAKER_SITE })
-    // The sheet of an earlier passphrase stays: older backups open with nothing else.
-    const { path } = freeName(folder, `Backup passphrase for ${name}`, '.pdf')
-    await replaceFile(path, await engine.host.renderPdf(sheet))
-    engine.host.reveal(path)
-    return { saved: true as const, path }
-  },
 }

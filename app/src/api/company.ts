@@ -130,7 +130,7 @@ async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<
 async function settled({ links }: Engine, { file }: ArrivedCopy, folder: string): Promise<string> {
   const home = freeHome(join(folder, basename(file)))
   await makeFolderIn(folder, basename(home))
-  await restoreToFile(file, join(home, COMPANY_FILE), links)
+  await restoreToFile(file, join(home, COMPANY_FILE), { links })
   return home
 }
 

@@ -16,6 +16,7 @@ import { app } from './app'
 import { assets } from './assets'
 import { assistants } from './assistants'
 import { backupKey } from './backup-key'
+import { backupSheets } from './backup-sheets'
 import { backupStore } from './backup-store'
 import { backups } from './backups'
 import { banking } from './banking'
@@ -54,6 +55,7 @@ const operations = {
   ...assistants,
   ...banking,
   ...backupKey,
+  ...backupSheets,
   ...backupStore,
   ...backups,
   ...closing,

@@ -77,6 +77,7 @@ function wireOpening(): void {
     'new-company': newCompany,
     'open-company': openCompany,
     'restore-backup': actions.restoreBackup,
+    'restore-from-service': actions.restoreFromService,
     'join-host': actions.joinHostForm,
   }
   for (const [act, action] of Object.entries(opens)) {

@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createApi } from '../../src/api'
 import { askedBy } from '../../src/api/outsiders'
-import { uploadBackup } from '../../src/core/backups/store'
+import { type CloudBackups, uploadBackup } from '../../src/core/backups/store'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
-import { type Bakery, openBakery } from './copying'
+import { type Bakery, openBakery, SECRET } from './copying'
 
 let bakery: Bakery
 let kept: Map<string, Buffer>
@@ -14,6 +15,8 @@ let asked: string[]
 /** Lets a test change a backup while it is downloaded. */
 let onTheWay: (bytes: Buffer) => Buffer
 let isAway: boolean
+/** The page that was printed last. */
+let printed: string
 
 const shaOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex').toUpperCase()
 
@@ -36,13 +39,19 @@ const store: typeof fetch = async (address, { headers = {}, body } = {}) => {
     return new Response(new Uint8Array(onTheWay(bytes)), { headers: { 'x-vx-sha256': shaOf(bytes) } })
   }
   if (pathname === '/api/backup/prune') return Response.json({ removed: 0, ...JSON.parse(String(body)) })
-  const backups = [...kept].map(([key, { length }]) => ({ key, bytes: length, uploaded: new Date().toISOString() }))
+  const backups = [...kept]
+    .filter(([key]) => key.startsWith(`${searchParams.get('company')}/`))
+    .map(([key, { length }]) => ({ key, bytes: length, uploaded: new Date().toISOString() }))
   return Response.json({ backups, quota: { objects: kept.size, maxObjects: 40, bytes: 0 } })
 }
 
 beforeEach(async () => {
   ;[kept, asked, onTheWay, isAway] = [new Map(), [], (bytes) => bytes, false]
-  bakery = await openBakery({ fetch: store })
+  const renderPdf = async (page: string) => {
+    printed = page
+    return new Uint8Array()
+  }
+  bakery = await openBakery({ fetch: store, renderPdf })
 })
 afterEach(() => bakery.close())
 
@@ -86,6 +95,36 @@ test.each<[string, (bytes: Buffer) => Buffer, string]>([
   answers.folder = folder('Restored')
   await expect(ask('cloud:restore', { key: [...kept.keys()][0] ?? '' })).rejects.toThrow(refusal)
   expect(readdirSync(answers.folder)).toEqual([])
+})
+
+test('books whose computer is lost come back by what is on paper, and know their copies again', async () => {
+  const { ask, answers, folder, api } = bakery
+  await switchOn()
+  answers.folder = folder('Stick')
+  await ask('backup:chooseFolder')
+  await ask('cloud:send')
+  answers.folder = folder('Drawer')
+  await ask('cloud:sheet')
+  const [, companyId = ''] = /(co-[a-z\d]+)</.exec(printed) ?? []
+  expect([printed, printed]).toEqual([
+    expect.stringContaining('https://store.example<'),
+    expect.not.stringContaining(SECRET),
+  ])
+  api.closeCompany()
+
+  const elsewhere = createApi(hostWith({ fetch: store, chooseFolder: async () => answers.folder }))
+  const place = { endpoint: 'https://store.example/', companyId: ` ${companyId.toUpperCase()}` }
+  await expect(elsewhere.call('cloud:list', { companyId })).rejects.toThrow("Type the service's address and the")
+  await expect(askedBy('key', () => elsewhere.call('cloud:list', place))).rejects.toThrow('Only whoever owns the books')
+  const { backups } = (await elsewhere.call('cloud:list', place)) as CloudBackups
+  answers.folder = folder('Restored')
+  await elsewhere.call('cloud:restore', { ...place, key: backups[0]?.key, secret: SECRET })
+  await elsewhere.call('company:open', { restored: true })
+  expect(await elsewhere.call('cloud:status')).toMatchObject({ companyId, endpoint: 'https://store.example' })
+  answers.folder = folder('Stick')
+  await elsewhere.call('backup:chooseFolder')
+  expect(await elsewhere.call('backup:status')).toMatchObject({ external: { count: 1 } })
+  elsewhere.closeCompany()
 })
 
 test('a store that is away costs no backup, and a caller that keeps going is told of both', async () => {

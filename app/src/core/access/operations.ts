@@ -105,7 +105,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['import', 'write', 'ofxStatement commit void post ignore ignoreSame ignoreEarly restore'],
     ['import', 'read', 'preview rows batches queue check'],
     ['cloud', 'read', 'status list'],
-    ['cloud', 'write', 'prune', 'here', 'no key'],
+    ['cloud', 'write', 'prune sheet', 'here', 'no key'],
     ['cloud', 'write', 'send', 'here'],
     ['cloud', 'company.manage', 'restore settings', 'here', 'no key'],
     ['drive', 'read', 'status list'],

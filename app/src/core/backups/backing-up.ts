@@ -50,6 +50,8 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
   const folder = await makeFolderIn(companyDir, LOCAL_FOLDER)
   await removeAbandoned(folder)
 
+  // Made before the copy, so that restored books have it too and find the backups from before.
+  const companyId = companyCloudId(db)
   const entries = await entriesIn(db)
   const local = await withScratch(folder, async (scratch) => {
     await vacuumInto(db, scratch)
@@ -61,7 +63,7 @@ export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupR
   const report = { local, external: null, entries, localCount: (await listBackups(folder)).length }
   if (!order.externalDir) return report
   try {
-    return { ...report, external: await copyOffSite(local, order, order.externalDir, companyCloudId(db)) }
+    return { ...report, external: await copyOffSite(local, order, order.externalDir, companyId) }
   } catch (error) {
     return { ...report, externalError: whyNotOffSite(error as NodeJS.ErrnoException) }
   }

@@ -44,6 +44,16 @@ export async function externalCompanyDir(externalDir: string, { companyName, com
 
 const markIn = (folder: string): string => textOfFile(join(folder, MARK)).trim()
 
+/** The id of the company in whose folder a backup lies; empty for one that lies anywhere else. */
+export function companyIdBeside(backup: string): string {
+  try {
+    return markIn(dirname(dirname(backup)))
+  } catch {
+    // The backup can be restored without it.
+    return ''
+  }
+}
+
 /** Creates the company's folder for backups, and writes the company's id into it. */
 export async function claimExternalDir(externalDir: string, company: WhoseCopies): Promise<string> {
   const dir = await externalCompanyDir(externalDir, company)

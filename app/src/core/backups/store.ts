@@ -4,29 +4,49 @@
  */
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { shaOfFile } from '../fingerprint'
-import { wholeFrom } from '../input'
+import { textOf, wholeFrom } from '../input'
 import type { Books } from '../ledger/books'
-import { askService, fetchFromService, type Installation } from '../services/asking'
-import { cloudSettings, companyCloudId, newCloudId, requireEndpoint } from '../services/settings'
+import { askService, askServiceAt, fetchFromServiceAt, type Installation } from '../services/asking'
+import { cloudSettings, companyCloudId, newCloudId, requireEndpoint, serviceAddressFrom } from '../services/settings'
 import { isSealed } from './sealed-header'
 import { keepIfOpen } from './settings'
 
 const SERVICE = { service: 'backup service', patienceMs: 120_000 }
 const UPLOAD_MAX_BYTES = 90 * 2 ** 20
 
+/** What a company's backups in the store are found by. */
+export interface StorePlace {
+  /** The service's address. */
+  endpoint: string
+  /** The company's id in the store. */
+  companyId: string
+}
+
 /**
- * The company's id in the store. Without one, a random id is used just for this question: the store has no backups for
- * it.
+ * Where these books are backed up. Refuses where no address is set. Without an id, a random one is used just for this
+ * question: the store has no backups for it.
  */
-const knownAs = (db: Books): string => cloudSettings(db).companyId || newCloudId()
+export const placeInStore = (db: Books): StorePlace => ({
+  endpoint: requireEndpoint(db, SERVICE),
+  companyId: cloudSettings(db).companyId || newCloudId(),
+})
+
+/** The place as somebody types it from the address sheet. */
+export type TypedPlace = { [Line in keyof StorePlace]?: string | null }
+
+export function placeFrom({ endpoint, companyId }: TypedPlace): StorePlace {
+  const place = { endpoint: serviceAddressFrom(textOf(endpoint)), companyId: textOf(companyId).trim().toLowerCase() }
+  if (place.endpoint && place.companyId) return place
+  throw new Error("Type the service's address and the company's id, as they are on the address sheet.")
+}
 
 export interface CloudBackups {
   backups: { uploaded: string; bytes: number; key: string }[]
   quota: { objects: number; maxObjects: number; bytes: number }
 }
 
-export const listCloudBackups = (db: Books, by: Installation): Promise<CloudBackups> =>
-  askService(db, { ...SERVICE, path: '/api/backup/list', query: { company: knownAs(db) } }, by)
+export const listCloudBackups = ({ endpoint, companyId }: StorePlace, by: Installation): Promise<CloudBackups> =>
+  askServiceAt(endpoint, { ...SERVICE, path: '/api/backup/list', query: { company: companyId } }, by)
 
 /** Uploads an encrypted backup. Any other file is refused before the service is asked. */
 export async function uploadBackup(db: Books, path: string, by: Installation): Promise<{ bytes: number }> {
@@ -55,8 +75,13 @@ export async function sendToCloud(db: Books, path: string, by: Installation) {
 }
 
 /** Downloads a backup into a file. The caller removes that file, even if this fails. */
-export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; dest: string }, by: Installation) {
-  const { bytes, headers } = await fetchFromService(db, { ...SERVICE, path: '/api/backup/fetch', query: { key } }, by)
+export async function fetchCloudBackup(
+  { endpoint }: StorePlace,
+  { key, dest }: { key: string; dest: string },
+  by: Installation,
+): Promise<void> {
+  const request = { ...SERVICE, path: '/api/backup/fetch', query: { key } }
+  const { bytes, headers } = await fetchFromServiceAt(endpoint, request, by)
   await writeFile(dest, bytes, { flag: 'wx' })
   const stated = headers.get('x-vx-sha256')?.toLowerCase()
   if (stated && stated !== (await shaOfFile(dest))) {
@@ -65,11 +90,11 @@ export async function fetchCloudBackup(db: Books, { key, dest }: { key: string; 
   if (!(await isSealed(dest))) throw new Error('What came back is not a Orvane backup.')
 }
 
-/** Refuses to go on without the store's address, before anything else is looked at. */
-export const requireStore = (db: Books): string => requireEndpoint(db, SERVICE)
-
-export function pruneCloud(db: Books, keep: number, by: Installation): Promise<{ removed: number; kept: number }> {
-  requireStore(db)
-  const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: knownAs(db) }
-  return askService(db, { ...SERVICE, path: '/api/backup/prune', method: 'POST', body }, by)
+export async function pruneCloud(
+  { endpoint, companyId }: StorePlace,
+  keep: number,
+  by: Installation,
+): Promise<{ removed: number; kept: number }> {
+  const body = { keep: wholeFrom(keep, 'Keep at least one copy.', 1), company: companyId }
+  return askServiceAt(endpoint, { ...SERVICE, path: '/api/backup/prune', method: 'POST', body }, by)
 }

@@ -47,11 +47,14 @@ const FIRST_ENDPOINT = 'cloud_endpoint_first'
 
 export const newCloudId = () => `co-${randomBytes(9).toString('base64url').replace(/[-_]/g, '').toLowerCase()}`
 
-/** The company's id at the services: random, so that it reveals nothing, and saved for good. */
-export function companyCloudId(db: Books): string {
+/**
+ * The company's id at the services: random, so that it reveals nothing, and saved for good. Books that have none yet get
+ * the one under which the company is `known` already, if it is.
+ */
+export function companyCloudId(db: Books, known = ''): string {
   const { companyId } = cloudSettings(db)
   if (companyId) return companyId
-  const id = newCloudId()
+  const id = known || newCloudId()
   setMeta(db, 'cloud_company_id', id)
   return id
 }
@@ -73,7 +76,7 @@ export function setCloudSettings(db: Books, { endpoint = null, enabled = null }:
   return transact(db, () => {
     if (endpoint !== null) {
       const first = getMeta(db, FIRST_ENDPOINT) || cloudSettings(db).endpoint
-      setAddress(db, 'cloud_endpoint', addressFrom(endpoint, 'The backup service address'))
+      setAddress(db, 'cloud_endpoint', serviceAddressFrom(endpoint))
       if (first) setMeta(db, FIRST_ENDPOINT, first)
     }
     if (enabled && !cloudSettings(db).endpoint) {
@@ -83,6 +86,9 @@ export function setCloudSettings(db: Books, { endpoint = null, enabled = null }:
     return cloudSettings(db)
   })
 }
+
+/** The address of the services as somebody has typed it, without a final slash. */
+export const serviceAddressFrom = (typed: string): string => addressFrom(typed, 'The backup service address')
 
 function addressFrom(typed: string | null, what: string): string {
   const address = textOf(typed).trim().replace(/\/+$/, '')

@@ -1,7 +1,6 @@
 /** The dialog for backups in the maker's online store. */
 import type { Answer } from '../../api'
 import {
-  ago,
   api,
   apiIfMay,
   balanceStrip,
@@ -20,15 +19,15 @@ import {
   opens,
   size,
   state,
-  table,
   textField,
 } from '../frame'
+import { offerAddressSheet } from './address-sheet'
+import { type CloudCopy, cloudCopies, restoreFromCloud } from './cloud-copies'
 import { askPassphrase, checkRecorded } from './passphrase'
 import { whatIsInIt } from './pieces'
 import { showRestored } from './restoring'
 
 type Listing = Answer<'cloud:list'>
-type Copy = Listing['backups'][number]
 
 const LISTED_MAX = 30
 const KEPT = 10
@@ -39,9 +38,11 @@ export async function cloudForm(): Promise<void> {
   let hasKey = false
   const enabled = checkField('Send a copy to the cloud when I back up', wasEnabled, { disabled: () => !hasKey })
   const save = async () => {
+    const before = await api('cloud:status')
     await api('cloud:settings', { endpoint: address.value.trim() })
-    await api('cloud:settings', { enabled: enabled.value })
+    const now = await api('cloud:settings', { enabled: enabled.value })
     await done('Saved.')
+    if (now.enabled && !(before.enabled && before.endpoint === now.endpoint)) await offerAddressSheet()
   }
   await modal(async () => {
     const [cloud, key] = await Promise.all([api('cloud:status'), api('backup:key:status')])
@@ -61,7 +62,7 @@ export async function cloudForm(): Promise<void> {
         ${whatIsInIt}
         ${address} ${enabled}
         ${listing instanceof Error ? note(html`<b>Could not reach the service.</b> ${listing.message}`, 'bad') : listing && quotaStrip(listing)}
-        ${copies.length > 0 && listOf(copies, key)}`,
+        ${copies.length > 0 && cloudCopies(copies, (copy) => restore(copy, key))}`,
       buttons: html`${copies.length > 3 && deed('cloud:prune', 'Remove old copies', () => removeOld(copies.length))}
         ${deed('cloud:settings', 'Save', save, cloud.enabled && hasKey ? '' : 'primary')}
         ${cloud.enabled && hasKey && deed('cloud:send', 'Send a copy now', () => sendNow(key), 'primary')}`,
@@ -105,17 +106,6 @@ const quotaStrip = ({ quota }: Listing): Markup =>
 
 type Key = Answer<'backup:key:status'>
 
-const listOf = (copies: Copy[], key: Key): Markup =>
-  table<Copy>({
-    label: 'Copies in the cloud',
-    rows: copies,
-    columns: [
-      { head: 'Sent', cell: ({ uploaded }) => ago(uploaded) },
-      { head: 'Size', class: 'n', cell: ({ bytes }) => size(bytes) },
-      { head: '', class: 'acts', cell: (copy) => deed('cloud:restore', 'Restore', () => restore(copy, key), 'sm') },
-    ],
-  })
-
 async function sendNow({ remembered }: Key): Promise<void> {
   const submit = (secret?: string) => api('cloud:send', { secret })
   const word = ({ entries, cloud }: Answer<'cloud:send'>) =>
@@ -141,14 +131,9 @@ async function removeOld(count: number): Promise<void> {
  * Restores a backup. If it was made before the passphrase was changed, the stored one does not fit, so the person is
  * asked.
  */
-async function restore({ key, uploaded }: Copy, { remembered, keySetAt }: Key): Promise<void> {
-  const submit = (secret?: string) => api('cloud:restore', { key, secret })
-  if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) return showRestored(await submit())
-  const restored = await askPassphrase({
-    title: 'Passphrase for this backup',
-    note: 'If this copy was made before you changed your passphrase, it needs the older one.',
-    submit,
-    done: () => null,
-  })
-  await showRestored(restored)
+async function restore({ key, uploaded }: CloudCopy, { remembered, keySetAt }: Key): Promise<void> {
+  if (remembered && Date.parse(uploaded) > Date.parse(keySetAt)) {
+    return showRestored(await api('cloud:restore', { key }))
+  }
+  await restoreFromCloud({ key }, 'If this copy was made before you changed your passphrase, it needs the older one.')
 }

@@ -1,4 +1,5 @@
 /** The dialogs for making, sending and restoring backups. */
+import './lost-computer'
 import './overview'
 import './restoring'
 import './running'

@@ -19,6 +19,7 @@ import {
   opens,
   size,
 } from '../frame'
+import { saveAddressSheet } from './address-sheet'
 import { cloudForm } from './cloud'
 import { driveForm } from './drive'
 import { backupKeyForm, saveSheet } from './key-form'
@@ -140,6 +141,7 @@ function inTheCloud({ enabled, configured, endpoint, lastUpload }: Answer<'cloud
   return place(
     'In the cloud',
     state,
-    html`${button('Google Drive', opens(driveForm), 'sm')} ${button('Cloud', opens(cloudForm), 'sm')}`,
+    html`${configured && deed('cloud:sheet', 'Address sheet', saveAddressSheet, 'sm')}
+      ${button('Google Drive', opens(driveForm), 'sm')} ${button('Cloud', opens(cloudForm), 'sm')}`,
   )
 }

@@ -49,7 +49,8 @@ export const backupRestoreForm = (): Promise<void> =>
         ? html`<p>The restored books go into a folder you choose. Nothing here touches the company you have open.</p>
             ${listOf(backups)}`
         : note(html`<b>There are no backups to restore.</b>`, 'warn'),
-      buttons: button('A backup from somewhere else', opens(restoreFile)),
+      buttons: html`${button('From the backup service', opens(actions.restoreFromService))}
+        ${button('A backup from somewhere else', opens(restoreFile))}`,
     }
   })
 backupRestoreForm.comesTo = 'backup:restore' as const
