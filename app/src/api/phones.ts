@@ -1,6 +1,6 @@
 /** The operations of phones: pairing them with the books, and attaching the receipts that they send to bank rows. */
 import { listPhones, pairPhone, phoneStatus, unpairPhone } from '../core/phones/pairing'
-import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../core/phones/placing'
+import { detachFromRow, placeReceipt, suggestFor, unmatchedReceipts } from '../core/phones/placing'
 import { receiptStatus, takeReceipts, waitingReceipts } from '../core/phones/receipts'
 import { type Engine, onBooks, reachingOut } from './engine'
 
@@ -17,6 +17,6 @@ export const phones = {
   'phone:receipts': onBooks((db) => receiptStatus(db)),
   'phone:unmatched': onBooks(unmatchedReceipts),
   'phone:suggest': onBooks(suggestFor),
-  'phone:attach': onBooks(attachToRow),
+  'phone:attach': onBooks(placeReceipt),
   'phone:detach': onBooks(detachFromRow),
 }

@@ -2,9 +2,10 @@ import { expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { words } from '../../src/core/banking/merchant-words'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { insert } from '../../src/core/ledger/books'
 import { judge } from '../../src/core/phones/matching'
-import { attachToRow, detachFromRow, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
+import { attachToRow, detachFromRow, placeReceipt, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
 import { newBooks } from '../books'
 
 const row = { id: 1, txn_date: '2026-10-15', description: 'SHELL 4417 OAKFIELD RD', amount_cents: -5420 }
@@ -77,4 +78,30 @@ test('a receipt is put on its row, and enters the books with it', () => {
   expect(unmatchedReceipts(db).map(({ id }) => id)).toEqual([fuel])
   expect(attach(fuel, 1)).toThrow('That row is already in the books. Attach the receipt to the transaction instead.')
   expect(() => detachFromRow(db, { rowId: 1 })).toThrow('Remove the document from the transaction instead.')
+})
+
+test('a receipt finds its purchase also when that is posted, as long as it has no document', () => {
+  const db = newBooks()
+  const rows = [
+    ['2026-10-15', 'Shell Oakfield', -5420],
+    ['2026-10-16', 'Parking', -5420],
+    ['2026-10-25', 'Shell Oakfield', -5420],
+  ] as const
+  commitImport(db, {
+    accountId: accountByCode(db, '2100')?.id ?? 0,
+    rows: rows.map(([date, description, amount]) => ({ date, description, amount, reference: date })),
+    sourceName: 'card.csv',
+  })
+  for (const rowId of [1, 2, 3]) postBankRow(db, { rowId, categoryCode: '6950' })
+  const receipt = { sha256: 'a', kind: 'receipt', original_name: 'shell.jpg', rel_path: 'r', bytes: 1 }
+  const documentId = insert(db, 'documents', { ...receipt, dated_on: '2026-10-14' })
+  const found = () => suggestFor(db, { documentId, amountCents: 5420 })
+  expect(found()).toMatchObject({ best: null, message: expect.stringContaining('your books have such a purchase') })
+  expect(found().booked.map(({ entryId, date }) => [entryId, date])).toEqual([
+    [1, '2026-10-15'],
+    [2, '2026-10-16'],
+  ])
+  placeReceipt(db, { documentId, entryId: 1 })
+  expect([unmatchedReceipts(db), found().booked.map(({ entryId }) => entryId)]).toEqual([[], [2]])
+  expect(() => placeReceipt(db, { documentId, entryId: 9 })).toThrow('No entry 9')
 })

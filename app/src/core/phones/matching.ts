@@ -1,11 +1,12 @@
 /**
- * Finds the bank rows that may be the same purchase as a receipt, since entering both would count it twice. It lists
- * the evidence, and leaves the decision to a person.
+ * Finds the bank rows that may be the same purchase as a receipt, since entering both would count it twice, and the
+ * entries of purchases that are in the books already. It lists the evidence, and leaves the decision to a person.
  */
 import { sharedWords } from '../banking/merchant-words'
 import { listBankRows } from '../banking/review-queue'
 import { counted } from '../counted'
-import { daysBetween } from '../dates'
+import { addDays, compareDates, daysBetween } from '../dates'
+import { missingReceipts } from '../documents/coverage'
 import type { Books } from '../ledger/books'
 
 const ROWS_READ = 2000
@@ -48,19 +49,56 @@ export interface Candidate {
   rank: number
 }
 
+/** A purchase that is in the books, and has no document yet. */
+export type BookedPurchase = Pick<Candidate, 'date' | 'description' | 'amountCents' | 'evidence'> & { entryId: number }
+
 export function matchReceipt(db: Books, receipt: Receipt) {
-  const candidates = listBankRows(db, { limit: ROWS_READ })
-    .filter(({ receipt_document_id }) => receipt_document_id === null)
-    .flatMap((row) => judge(receipt, row) ?? [])
-    // The rows are sorted by date, and those of equal rank stay in that order.
-    .sort((one, other) => other.rank - one.rank)
-    .slice(0, CANDIDATES_MAX)
+  const waiting = listBankRows(db, { limit: ROWS_READ })
+  const candidates = judged(
+    receipt,
+    waiting.filter(({ receipt_document_id }) => receipt_document_id === null),
+  )
+  const booked = bookedLike(db, receipt)
   const [best = null] = candidates
   const equals = candidates.filter(({ rank }) => rank === best?.rank).length
-  return { candidates, best, ambiguous: equals > 1, message: messageOf(best, equals) }
+  return { candidates, best, ambiguous: equals > 1, booked, message: messageOf(best, equals, booked.length > 0) }
 }
 
-function messageOf(best: Candidate | null, equals: number): string {
+/** The rows that fit, the best first. Those of equal rank stay in the order in which they are given, by date. */
+const judged = (receipt: Receipt, rows: Row[]): Candidate[] =>
+  rows
+    .flatMap((row) => judge(receipt, row) ?? [])
+    .sort((one, other) => other.rank - one.rank)
+    .slice(0, CANDIDATES_MAX)
+
+function bookedLike(db: Books, receipt: Receipt): BookedPurchase[] {
+  const { date } = receipt
+  const bought = missingReceipts(db, {
+    from: addDays(date, -DAYS_AFTER),
+    to: addDays(date, DAYS_BEFORE),
+    thresholdCents: Math.abs(receipt.amountCents),
+  })
+  const entries = bought.map(({ entry_id: id, entry_date: txn_date, memo: description, amount_cents }) => ({
+    id,
+    txn_date,
+    description,
+    amount_cents,
+  }))
+  return judged(
+    receipt,
+    entries.sort((one, other) => compareDates(one.txn_date, other.txn_date)),
+  ).map(({ rowId: entryId, date, description, amountCents, evidence }) => ({
+    entryId,
+    date,
+    description,
+    amountCents,
+    evidence,
+  }))
+}
+
+function messageOf(best: Candidate | null, equals: number, isBooked: boolean): string {
+  if (!best && isBooked)
+    return 'Nothing in the review queue has this amount, but your books have such a purchase already.'
   if (!best) return 'Nothing in the review queue has this amount, so this looks like a new purchase.'
   if (equals > 1) {
     return `${equals} rows fit this equally well. Pick the right one. The amounts are identical, so nothing here can tell them apart.`

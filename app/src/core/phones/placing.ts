@@ -1,7 +1,10 @@
-/** Attaches filed receipts to bank rows. When the row is posted, its receipt is linked to the entry. */
+/**
+ * Attaches filed receipts to bank rows, and to entries. When a row is posted, its receipt is linked to the entry.
+ */
 import { existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
 import type { DocumentRow } from '../documents/filing'
+import { linkDocument } from '../documents/links'
 import { wholeNumber } from '../input'
 import { type Books, row, rows, update, value } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'
@@ -40,7 +43,7 @@ export interface ReceiptQuestion {
   date?: string | null
 }
 
-/** The bank rows that may be the same purchase as the receipt. */
+/** The bank rows and the entries that may be the same purchase as the receipt. */
 export function suggestFor(db: Books, { documentId, amountCents, date }: ReceiptQuestion) {
   const document = documentId == null ? null : existingDocument(db, documentId)
   const amount = wholeNumber(amountCents)
@@ -52,7 +55,20 @@ export function suggestFor(db: Books, { documentId, amountCents, date }: Receipt
   })
 }
 
-/** Attaches a receipt to a bank row. This posts nothing. */
+export interface Placing {
+  documentId: number
+  rowId?: number | null
+  /** The entry of the purchase, in place of a row. */
+  entryId?: number | null
+}
+
+/** Attaches a receipt to a bank row, or to the entry that the purchase has already. This posts nothing. */
+export function placeReceipt(db: Books, { documentId, rowId, entryId }: Placing) {
+  if (entryId == null) return attachToRow(db, { documentId, rowId: rowId ?? 0 })
+  linkDocument(db, existingDocument(db, documentId).id, { targetType: 'entry', targetId: entryId })
+  return { documentId, entryId, attached: true }
+}
+
 export function attachToRow(db: Books, { documentId, rowId }: { documentId: number; rowId: number }) {
   const document = existingDocument(db, documentId)
   const { id, status, receipt_document_id: other } = existingBankRow(db, rowId)

@@ -1,4 +1,4 @@
-/** Matches imported receipts to rows of bank and card statements. */
+/** Matches imported receipts to rows of bank and card statements, and to purchases that are posted already. */
 import type { Answer } from '../../api'
 import {
   amountField,
@@ -53,7 +53,7 @@ function receiptRows({
       return
     }
     const found = await api('phone:suggest', { documentId, amountCents })
-    show(candidates(found, (rowId) => attach(documentId, rowId)))
+    show(candidates(documentId, found))
   }
 
   return html`<tr>
@@ -73,16 +73,24 @@ function receiptRows({
     })}></tr>`
 }
 
-const candidates = (
-  { message, candidates }: Found,
-  choose: (rowId: number) => unknown,
-): Markup => html`<p class="dim">${sentence(message)}</p>
-  ${candidates.map(
-    ({ rowId, date, description, amountCents }) => html`<p>${date} ${description || '(no description)'}
-      <b>${money(Math.abs(amountCents))}</b> ${deed('phone:attach', 'That one', () => choose(rowId), 'sm')}</p>`,
-  )}`
+const candidates = (documentId: number, { message, candidates, booked }: Found): Markup =>
+  html`<p class="dim">${sentence(message)}</p>
+    ${candidates.map(({ rowId, ...row }) => candidate(row, () => attachToRow(documentId, rowId)))}
+    ${booked.length > 0 && candidates.length > 0 && html`<p class="dim">In your books already, without a receipt:</p>`}
+    ${booked.map(({ entryId, ...entry }) => candidate(entry, () => attachToEntry(documentId, entryId)))}`
 
-async function attach(documentId: number, rowId: number): Promise<void> {
+const candidate = (
+  { date, description, amountCents }: Omit<Found['booked'][number], 'entryId'>,
+  choose: () => unknown,
+): Markup => html`<p>${date} ${description || '(no description)'} <b>${money(Math.abs(amountCents))}</b>
+    ${deed('phone:attach', 'That one', choose, 'sm')}</p>`
+
+async function attachToRow(documentId: number, rowId: number): Promise<void> {
   await api('phone:attach', { documentId, rowId })
   await done('Put against that row. Classify and post it like any other.')
+}
+
+async function attachToEntry(documentId: number, entryId: number): Promise<void> {
+  await api('phone:attach', { documentId, entryId })
+  await done('Filed with that transaction. It was posted already.')
 }
