@@ -1,5 +1,5 @@
 import Stripe from 'stripe'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ensureClearing } from '../../src/core/banking/clearing-accounts'
 import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
@@ -93,6 +93,14 @@ test('an invoice is paid on its link, and the money is in the books once, less t
   expect(() => refuseChargedPayment(db, 1)).toThrow('That was paid by card through a pay link')
   expect(payLinkCheck(db)).toMatchObject({ recorded: 1, grossCents: 10_000, feeCents: 320, netCents: 9680, waiting: 0 })
   expect(payLinkCheck(db, { asOf: '2026-10-04' })).toMatchObject({ recorded: 0, grossCents: 0 })
+})
+
+test('a payment bears the day that it was here', async () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { linkId } = await createLink(db, { invoiceId: invoice() }, by)
+  account.visit(linkId, { paysAt: '2026-10-05' })
+  expect((await checkPayments(db, {}, by)).payments).toMatchObject([{ paidOn: '2026-10-06' }])
 })
 
 test('Stripe is asked just as its own client asks it', async () => {

@@ -1,4 +1,5 @@
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
+import { SECRETS } from '../host'
 import { openLoopback } from '../loopback'
 import { STRIPE, stripeAccount } from '../pay-links/stripe'
 import { test } from './program'
@@ -58,6 +59,12 @@ test('an invoice is paid by card on its link, and the payment is recorded', asyn
   await sees('Invoice 1002 owes only 40.00.')
   await click('Put the rest in the queue')
   await sees('60.00 of it waits for review.')
+  const elsewhere = vi.spyOn(SECRETS, 'decrypt').mockImplementation(() => {
+    throw new Error('Another computer has encrypted this.')
+  })
+  await click('Check Stripe')
+  await sees('This computer cannot read the Stripe key that is stored, so Stripe was not asked.')
+  elsewhere.mockRestore()
   await click('Stripe key')
   await click('Forget the stored key')
   await sees('Forgotten.')
