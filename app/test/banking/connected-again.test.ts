@@ -224,6 +224,6 @@ test('what the bank corrects or withdraws is changed where it waits, and its dif
   await sync()
   expect(listed().filter(([, words]) => /Fuel|Hotel/i.test(String(words)))).toEqual([
     ['posted', 'Fuel', -4000],
-    ['posted', 'Hotel', -9000],
+    ['posted', 'HOTEL SEA VIEW', -9000],
   ])
 })

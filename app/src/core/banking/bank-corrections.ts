@@ -45,22 +45,44 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   const differences: Difference[] = []
   for (const row of rowsNumbered(db, accountId, [...now.keys(), ...withdrawn])) {
     const said = now.get(row.reference) ?? null
-    if (said && isMended(db, row, said)) update(db, 'bank_rows', row.id, { amount_cents: said.amount })
-    else if (row.entry_id !== null) {
-      const difference = differenceTo(db, row, said)
-      if (!difference) continue
-      if (difference.amount) differences.push({ row: difference, rowId: row.id })
-      corrections.push(correctionOf(row, said, 'difference waits'))
-    } else if (row.status === 'new' && !said) {
-      ignoreBankRow(db, { rowId: row.id, reason: 'The bank has withdrawn it.' })
-      corrections.push(correctionOf(row, said, 'set aside'))
-    } else if (said && !isAsBefore(row, said)) {
-      rewrite(db, row, said)
-      if (row.status === 'new') corrections.push(correctionOf(row, said, 'changed'))
-    }
+    const became = row.entry_id === null ? followWaiting(db, row, said) : followBooked(db, row, said, differences)
+    if (became) corrections.push(correctionOf(row, said, became))
   }
   return { corrections, differences }
 }
+
+type Became = Correction['became'] | null
+
+/** Changes a row that is not in the books, or sets it aside. One that was set aside before stays so. */
+function followWaiting(db: Books, row: FollowedRow, said: StatementRow | null): Became {
+  const waits = row.status === 'new'
+  if (!said) {
+    if (waits) ignoreBankRow(db, { rowId: row.id, reason: 'The bank has withdrawn it.' })
+    return waits ? 'set aside' : null
+  }
+  if (row.amount_cents === said.amount && hasWords(row, said)) return null
+  const suggestion = suggestionsFrom(historyFor(db, row.account_id))(said)
+  update(db, 'bank_rows', row.id, { ...wordsOf(said), amount_cents: said.amount, ...asColumns(suggestion) })
+  return waits ? 'changed' : null
+}
+
+/** Leaves the amount of a row that is in the books, and adds what is missing there to the differences. */
+function followBooked(db: Books, row: FollowedRow, said: StatementRow | null, differences: Difference[]): Became {
+  // By its day and words, the next connection to the bank recognises it.
+  if (said && !hasWords(row, said)) update(db, 'bank_rows', row.id, wordsOf(said))
+  if (said && isMended(db, row, said)) update(db, 'bank_rows', row.id, { amount_cents: said.amount })
+  else {
+    const difference = differenceTo(db, row, said)
+    if (difference?.amount) differences.push({ row: difference, rowId: row.id })
+    if (difference) return 'difference waits'
+  }
+  return null
+}
+
+const hasWords = (row: FollowedRow, { date, description }: StatementRow): boolean =>
+  row.txn_date === date && plain(row.description) === plain(description)
+
+const wordsOf = ({ date, description }: StatementRow) => ({ txn_date: date, description })
 
 const rowsNumbered = (db: Books, accountId: number, numbers: string[]): FollowedRow[] =>
   rows(
@@ -82,9 +104,6 @@ const correctionOf = (row: FollowedRow, said: StatementRow | null, became: Corre
   became,
 })
 
-const isAsBefore = (row: FollowedRow, { date, amount, description }: StatementRow): boolean =>
-  row.txn_date === date && row.amount_cents === amount && plain(row.description) === plain(description)
-
 /** Whether somebody has corrected the entry of a row by themselves, so that it has what the bank says now. */
 const isMended = (db: Books, row: FollowedRow, { amount }: StatementRow): boolean =>
   row.status === 'posted' &&
@@ -96,11 +115,6 @@ const isMended = (db: Books, row: FollowedRow, { amount }: StatementRow): boolea
     row.entry_id,
     row.account_id,
   ) === amount
-
-function rewrite(db: Books, row: FollowedRow, { date, amount, description }: StatementRow): void {
-  const suggestion = suggestionsFrom(historyFor(db, row.account_id))({ description, reference: row.reference })
-  update(db, 'bank_rows', row.id, { txn_date: date, amount_cents: amount, description, ...asColumns(suggestion) })
-}
 
 /**
  * What has to be added to the books for a movement that they have; null if nothing changed. One difference that waits

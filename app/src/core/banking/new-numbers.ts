@@ -2,7 +2,7 @@
  * Recognises movements that a feed tells under new numbers, because the bank was connected again, or has withdrawn a
  * movement and told it anew. The rows that the books have take the new numbers, so that none comes in twice.
  */
-import { addDays, compareDates } from '../dates'
+import { addDays, compareDates, daysBetween } from '../dates'
 import { type Books, rows, update } from '../ledger/books'
 import type { StatementRow } from '../statements/rows'
 import type { BankLinkRow } from './bank-links'
@@ -30,22 +30,35 @@ export function takeNewNumbers(db: Books, link: BankLinkRow, told: StatementRow[
   )
   // Each of the earlier rows answers for one new row: two coffees on one day are two rows.
   for (const row of fresh) {
-    const at = open.findIndex((earlier) => (earlier.isFromEarlier ? isSame(earlier, row) : isToldAnew(earlier, row)))
-    const [same] = at < 0 ? [] : open.splice(at, 1)
-    if (same) update(db, 'bank_rows', same.id, { reference: row.reference, connection: link.item_id })
+    const same = [isSame, isToldAnew, isMoved].reduce<KnownRow | undefined>(
+      (found, fits) => found ?? open.find((earlier) => fits(earlier, row)),
+      undefined,
+    )
+    if (!same) continue
+    open.splice(open.indexOf(same), 1)
+    update(db, 'bank_rows', same.id, { reference: row.reference, connection: link.item_id })
   }
 }
 
-const isSame = (earlier: KnownRow, { date, amount, description }: StatementRow): boolean =>
-  earlier.date === date && earlier.saidCents === amount && plain(earlier.description) === plain(description)
+type Fits = (earlier: KnownRow, row: StatementRow) => boolean
 
-/** Whether a movement takes the place of one that the bank has withdrawn. It may have another day and text. */
-const isToldAnew = (withdrawn: KnownRow, { date, amount, description }: StatementRow): boolean =>
+/** Whether another connection has brought the same movement. */
+const isSame: Fits = (earlier, { date, amount, description }) =>
+  earlier.isFromEarlier === 1 &&
+  earlier.date === date &&
+  earlier.saidCents === amount &&
+  plain(earlier.description) === plain(description)
+
+/** Whether a movement takes the place of one that the bank has withdrawn. */
+const isToldAnew: Fits = (withdrawn, { date, amount }) =>
+  withdrawn.isFromEarlier === 0 && withdrawn.date === date && withdrawn.amount === amount
+
+/** The same, with another day. */
+const isMoved: Fits = (withdrawn, { date, amount, description }) =>
+  withdrawn.isFromEarlier === 0 &&
   withdrawn.amount === amount &&
-  (withdrawn.date === date ||
-    ((addDays(withdrawn.date, -DAYS_APART) ?? '') <= date &&
-      date <= (addDays(withdrawn.date, DAYS_APART) ?? '') &&
-      sharedWords(withdrawn.description, description).length > 0))
+  Math.abs(daysBetween(withdrawn.date, date) ?? Infinity) <= DAYS_APART &&
+  sharedWords(withdrawn.description, description).length > 0
 
 /** The rows that feeds have brought on the days of these, and some days before and after. */
 function rowsNear(db: Books, { account_id: accountId, ...link }: BankLinkRow, told: StatementRow[]): KnownRow[] {
