@@ -184,6 +184,30 @@ test('a van is sold at a loss: register and accounts agree at every date', () =>
   )
 })
 
+test('an asset that came back is held again, sold again, and each day keeps what it was; so is a month taken back later', () => {
+  record()
+  pay('2026-01-15', 650_000)
+  const january = charge('2026-01-31')
+  const sell = (date: string) => disposeAsset(db, { assetId: 1, date, proceeds: 600_000 })
+  reverseEntry(db, sell('2026-02-10').entryId, { date: '2026-03-10' })
+  reverseEntry(db, january.entryId, { date: '2026-03-20' })
+  expect(dueDepreciation(db, { asOf: '2026-01-31' })).toHaveLength(1)
+  postDepreciation(db, { assetId: 1, periodEnd: '2026-01-31', date: '2026-03-25' })
+  expect(sell('2026-04-10')).toMatchObject({ gain: -31_944 })
+  const stood = (asOf: string) => {
+    const { totals, agrees } = assetRegister(db, { asOf })
+    return [totals.cost, totals.accumulated, agrees]
+  }
+  expect(['2026-02-09', '2026-03-09', '2026-03-10', '2026-03-20', '2026-04-09', '2026-04-10'].map(stood)).toEqual([
+    [650_000, 18_056, true],
+    [0, 0, true],
+    [650_000, 18_056, true],
+    [650_000, 0, true],
+    [650_000, 18_056, true],
+    [0, 0, true],
+  ])
+})
+
 test('a disposal charges what is due first, and nothing is charged when it is refused', () => {
   record()
   setLockDate(db, '2026-01-31')

@@ -2,6 +2,7 @@
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import { leftOn } from './entries'
 
 export const METHODS = ['straight_line', 'declining_balance', 'none'] as const
 export type DepreciationMethod = (typeof METHODS)[number]
@@ -23,8 +24,11 @@ export interface AssetRow {
   life_months: number | null
   /** The yearly rate in basis points. Only for the declining-balance method. */
   rate_bp: number | null
+  /** The day on which it left the books; null while they have it, also if its disposal was taken back. */
   disposed_date: string | null
   disposal_entry_id: number | null
+  /** The entries of earlier disposals that were taken back, as a JSON list of ids. */
+  earlier_disposals: string
   note: string
   created_at: string
   class_id: number | null
@@ -53,10 +57,10 @@ export interface AssetView extends AssetListRow {
 export const getAsset = (db: Books, id: number): AssetView | null =>
   row(
     db,
-    `SELECT f.*, a.code AS asset_code, a.name AS asset_account, d.code AS accum_code, e.code AS expense_code,
-       e.name AS expense_account
-     ${FROM} WHERE f.id = ?`,
-    id,
+    `SELECT f.*, ${leftOn('f', '@lastDay')} AS disposed_date, a.code AS asset_code, a.name AS asset_account,
+       d.code AS accum_code, e.code AS expense_code, e.name AS expense_account
+     ${FROM} WHERE f.id = @id`,
+    { id, lastDay: LAST_DATE },
   )
 
 export function existingAsset(db: Books, id: number): AssetView {
@@ -71,31 +75,25 @@ export function checkHeld({ name, disposed_date, voided_on }: AssetRow): void {
   if (voided_on) throw new Error(`${name} was recorded by mistake, and is off the register.`)
 }
 
-/**
- * SQL for the depreciation that stands in the books at @asOf, by asset. What came with the opening balances has no
- * entry.
- */
-export const CHARGED = `(
-  SELECT asset_id, amount_cents FROM depreciation_posts p LEFT JOIN journal_entries e ON e.id = p.entry_id
-  WHERE IFNULL(entry_date, period_end) <= @asOf
-    AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date <= @asOf))`
-
 interface ListedAssets {
   includeDisposed?: boolean | null
-  /** With this day, also those that were still on the register then, although they were recorded by mistake. */
+  /**
+   * With this day, also those that were still on the register then, although they were recorded by mistake. One that the
+   * books did not have then says so, although its disposal has been taken back since.
+   */
   asOf?: string | null
 }
 
 /** The assets by the date on which they were acquired. */
 export const listAssets = (db: Books, { includeDisposed, asOf }: ListedAssets = {}): AssetListRow[] =>
-  rows(
+  rows<AssetListRow>(
     db,
-    `SELECT f.*, a.code AS asset_code, d.code AS accum_code, e.code AS expense_code
-     ${FROM} WHERE (f.disposed_date IS NULL OR ?) AND (f.voided_on IS NULL OR f.voided_on > MAX(f.acquired_date, ?))
+    `SELECT f.*, IFNULL(${leftOn('f', '@asOf')}, ${leftOn('f', '@lastDay')}) AS disposed_date,
+       a.code AS asset_code, d.code AS accum_code, e.code AS expense_code
+     ${FROM} WHERE f.voided_on IS NULL OR f.voided_on > MAX(f.acquired_date, @asOf)
      ORDER BY f.acquired_date, f.id`,
-    (includeDisposed ?? true) ? 1 : 0,
-    asOf ?? LAST_DATE,
-  )
+    { asOf: asOf ?? LAST_DATE, lastDay: LAST_DATE },
+  ).filter(({ disposed_date }) => (includeDisposed ?? true) || disposed_date === null)
 
 const FROM = `FROM fixed_assets f JOIN accounts a ON a.id = f.asset_account_id
   JOIN accounts d ON d.id = f.accum_account_id JOIN accounts e ON e.id = f.expense_account_id`

@@ -2,10 +2,10 @@
 import { compareText } from '../collation'
 import { compareDates, today } from '../dates'
 import { dayFrom } from '../input'
-import { type Books, change, insert, rows, transact, value } from '../ledger/books'
+import { type Books, insert, row, rows, transact, update } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { firstOpenDay } from '../ledger/open-period'
-import { IS_TAKEN_BACK } from '../ledger/replacements'
+import { followMending } from '../ledger/replacements'
 import { type AssetListRow, checkHeld, existingAsset, listAssets } from './assets'
 import { chargesOf, type DepreciationRow, depreciationSchedule, monthNumber, rowOf } from './schedule'
 
@@ -45,12 +45,15 @@ export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | nu
     .sort((one, other) => compareDates(one.periodEnd, other.periodEnd) || compareText(one.name, other.name))
 }
 
+/** Whether a month `p` was taken back, in SQL. It is due again. */
+const IS_TAKEN_BACK = 'EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id)'
+
 /** The months that were posted, as texts of the asset's id and the month's number. */
 const postedMonths = (db: Books): Set<string> =>
   new Set(
     rows<{ asset_id: number; period_end: string }>(
       db,
-      `SELECT asset_id, period_end FROM depreciation_posts o WHERE NOT ${IS_TAKEN_BACK}`,
+      `SELECT asset_id, period_end FROM depreciation_posts p WHERE NOT ${IS_TAKEN_BACK}`,
     ).map(({ asset_id, period_end }) => `${asset_id}/${monthNumber(period_end)}`),
   )
 
@@ -74,18 +77,24 @@ export function postDepreciation(db: Books, { assetId, periodEnd: asked, date }:
   const { periodEnd, amount } = scheduled
 
   return transact(db, () => {
-    const month = 'FROM depreciation_posts AS o WHERE asset_id = ? AND period_end = ?'
-    change(db, `DELETE ${month} AND ${IS_TAKEN_BACK}`, id, periodEnd)
-    if (value(db, `SELECT 1 ${month}`, id, periodEnd) !== null) {
-      throw new Error(`${name} has already been depreciated for ${periodEnd}.`)
-    }
+    const posted = row<{ id: number; entry_id: number; isTakenBack: 0 | 1 }>(
+      db,
+      `SELECT id, entry_id, ${IS_TAKEN_BACK} AS isTakenBack FROM depreciation_posts p
+       WHERE asset_id = ? AND period_end = ?`,
+      id,
+      periodEnd,
+    )
+    if (posted && !posted.isTakenBack) throw new Error(`${name} has already been depreciated for ${periodEnd}.`)
     const lines = [
       { accountId: asset.expense_account_id, debit: amount },
       { accountId: asset.accum_account_id, credit: amount },
     ]
     const entry = { date: date ?? periodEnd, memo: `Depreciation, ${name}`, lines }
-    const entryId = postEntry(db, entry, { source: 'depreciation' })
-    insert(db, 'depreciation_posts', { asset_id: id, period_end: periodEnd, amount_cents: amount, entry_id: entryId })
+    const entryId = postEntry(db, entry, { source: 'depreciation', replaces: posted?.entry_id })
+    const charged = { asset_id: id, period_end: periodEnd, amount_cents: amount, entry_id: entryId }
+    if (posted) update(db, 'depreciation_posts', posted.id, charged)
+    else insert(db, 'depreciation_posts', charged)
+    followMending(db, [entryId])
     return { entryId, amount, periodEnd }
   })
 }

@@ -4,13 +4,14 @@
  */
 import { dayFrom, priceFrom } from '../input'
 import { accountByCode, existingAccount } from '../ledger/accounts'
-import { type Books, transact, update, value } from '../ledger/books'
+import { type Books, change, transact, value } from '../ledger/books'
 import { type LineRequest, postEntry } from '../ledger/journal'
 import { getLockDate } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
-import { CHARGED, checkHeld, existingAsset } from './assets'
+import { checkHeld, existingAsset } from './assets'
 import { dueDepreciation, postDepreciation } from './depreciation'
+import { ACCUMULATED } from './entries'
 
 export interface Disposal {
   assetId: number
@@ -30,7 +31,7 @@ export function disposeAsset(db: Books, disposal: Disposal) {
   if (date < acquired_date) throw new Error('It cannot be disposed of before it was acquired.')
   const proceeds = priceFrom(disposal.proceeds ?? 0, 'Proceeds must be whole cents, zero or more')
   const accumulated =
-    value<number>(db, `SELECT SUM(amount_cents) FROM ${CHARGED} WHERE asset_id = @id`, { id, asOf: LAST_DATE }) ?? 0
+    value<number>(db, `SELECT ${ACCUMULATED} FROM fixed_assets f WHERE id = @id`, { id, asOf: LAST_DATE }) ?? 0
   const bookValue = cost - accumulated
   const gain = proceeds - bookValue
   const into = proceeds > 0 ? existingAccount(db, disposal.proceedsAccountCode ?? codeFor(db, 'bank')).id : null
@@ -46,7 +47,15 @@ export function disposeAsset(db: Books, disposal: Disposal) {
 
   return transact(db, () => {
     const entryId = postEntry(db, { date, memo: `Disposal, ${name}`, lines }, { source: 'disposal' })
-    update(db, 'fixed_assets', id, { disposed_date: date, disposal_entry_id: entryId })
+    change(
+      db,
+      `UPDATE fixed_assets SET disposed_date = ?, disposal_entry_id = ?, earlier_disposals =
+         IIF(disposal_entry_id IS NULL, earlier_disposals, json_insert(earlier_disposals, '$[#]', disposal_entry_id))
+       WHERE id = ?`,
+      date,
+      entryId,
+      id,
+    )
     return { entryId, bookValue, proceeds, gain }
   })
 }

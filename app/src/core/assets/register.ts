@@ -2,8 +2,9 @@
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { balanceThrough } from '../ledger/totals'
-import { type AssetRow, CHARGED, type DepreciationMethod, listAssets } from './assets'
+import { type AssetRow, type DepreciationMethod, listAssets } from './assets'
 import { asOfFrom } from './depreciation'
+import { ACCUMULATED } from './entries'
 import { accumulatedAt } from './schedule'
 
 export interface RegisterRow {
@@ -58,9 +59,7 @@ const isHeld = ({ acquired, disposed }: Pick<RegisterRow, 'acquired' | 'disposed
 /** The depreciation of each asset by a date. */
 const postedBy = (db: Books, asOf: string): Map<number, number> =>
   new Map(
-    rows<{ id: number; amount: number }>(
-      db,
-      `SELECT asset_id AS id, SUM(amount_cents) AS amount FROM ${CHARGED} GROUP BY asset_id`,
-      { asOf },
-    ).map(({ id, amount }) => [id, amount]),
+    rows<{ id: number; amount: number }>(db, `SELECT id, ${ACCUMULATED} AS amount FROM fixed_assets f`, { asOf }).map(
+      ({ id, amount }) => [id, amount],
+    ),
   )

@@ -13,15 +13,16 @@ export function voidAsset(db: Books, { id }: { id: number }): true {
   const asset = existingAsset(db, id)
   checkHeld(asset)
   const on = mendingDay(db, asset.acquired_date)
-  const posted = rows<{ entry_id: number; period_end: string }>(
+  const posted = rows<{ entry_id: number; entry_date: string }>(
     db,
-    'SELECT entry_id, period_end FROM depreciation_posts WHERE asset_id = ? AND entry_id IS NOT NULL ORDER BY period_end',
+    `SELECT entry_id, entry_date FROM depreciation_posts JOIN journal_entries e ON e.id = entry_id
+     WHERE asset_id = ? ORDER BY period_end`,
     id,
   )
   return transact(db, () => {
-    for (const { entry_id, period_end } of posted) {
+    for (const { entry_id, entry_date } of posted) {
       if (reversalOf(db, entry_id) !== null) continue
-      reverseEntry(db, entry_id, { date: laterOf(on, period_end), memo: `Recorded by mistake, ${asset.name}` })
+      reverseEntry(db, entry_id, { date: laterOf(on, entry_date), memo: `Recorded by mistake, ${asset.name}` })
     }
     update(db, 'fixed_assets', id, { voided_on: on })
     return true

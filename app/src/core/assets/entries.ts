@@ -1,0 +1,28 @@
+/**
+ * Reads from the journal how far an asset is depreciated, and when it was disposed of. What its entries have been
+ * corrected to counts, and what was reversed does not, each from its own day on.
+ */
+
+/** SQL for a table with the ids of the entries that a query finds, and of all that have reversed or replaced one. */
+const withMending = (entries: string) => `posted (id) AS (
+  ${entries}
+  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.reverses_id = posted.id
+  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
+  UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
+
+/** The depreciation of an asset `f` through @asOf, in SQL. What came with the opening balances has no entry. */
+export const ACCUMULATED = `(
+  WITH RECURSIVE ${withMending('SELECT entry_id FROM depreciation_posts WHERE asset_id = f.id AND entry_id IS NOT NULL')}
+  SELECT IFNULL(SUM(credit_cents - debit_cents), 0) + IFNULL((
+    SELECT SUM(amount_cents) FROM depreciation_posts
+    WHERE asset_id = f.id AND entry_id IS NULL AND period_end <= @asOf), 0)
+  FROM posted CROSS JOIN journal_lines l ON l.entry_id = posted.id
+  WHERE account_id = f.accum_account_id AND dated <= @asOf)`
+
+/** The day on which an asset `f` left the books, in SQL; null if they have it on `day`. */
+export const leftOn = (f: string, day: string): string => `(
+  WITH RECURSIVE ${withMending(`
+    SELECT ${f}.disposal_entry_id WHERE ${f}.disposal_entry_id IS NOT NULL
+    UNION SELECT value FROM json_each(${f}.earlier_disposals)`)}
+  SELECT MAX(dated) FILTER (WHERE credit_cents > 0) FROM posted CROSS JOIN journal_lines l ON l.entry_id = posted.id
+  WHERE account_id = ${f}.asset_account_id AND dated <= ${day} HAVING SUM(credit_cents - debit_cents) > 0)`
