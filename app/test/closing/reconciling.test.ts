@@ -12,7 +12,7 @@ import {
 } from '../../src/core/closing/reconciling'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
-import { reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -79,6 +79,26 @@ test('what one statement has settled is gone from the next, and what it did not 
     { id: march, status: 'open', finalized_at: null },
   ])
   expect(shown(march)).toEqual(['-1250 ticked', '50000 ticked'])
+})
+
+test('what an entry is corrected to is settled with it, unless the money is another', () => {
+  const [rent, power, repair] = [-1250, -900, -700].map((cents) => move(cents))
+  const march = start(-2850)
+  tick(march, 0, 1, 2)
+  finalizeReconciliation(db, march)
+  const correct = (id: number | undefined, cents: number, date = '2026-03-15') =>
+    correctEntry(db, id ?? 0, {
+      date,
+      lines: [
+        { code: '6700', debit: cents },
+        { code: '1000', credit: cents },
+      ],
+    })
+  correct(correct(rent, 1250).replacementId, 1250)
+  correct(power, 950)
+  correct(repair, 700, '2026-04-02')
+  expect(reconciliationStatus(db, march)).toMatchObject({ clearedCount: 7, balanced: true })
+  expect(shown(start(-2900, { statementDate: '2026-04-30', openingCents: -2850 }))).toEqual([900, -950, 700, -700])
 })
 
 test('one that was begun by mistake is discarded with its ticks; a finished one stays', () => {
