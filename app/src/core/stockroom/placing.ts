@@ -2,11 +2,10 @@
  * Transfers goods between locations, and sets the location and lots of earlier movements. The total value of the stock
  * never changes.
  */
-import { addDays } from '../dates'
 import { dayFrom, listFrom, quantityFrom, textOf } from '../input'
 import { type Books, change, insert, row, transact, update } from '../ledger/books'
 import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
-import { getLockDate } from '../ledger/open-period'
+import { firstOpenDay } from '../ledger/open-period'
 import { locationStock } from './holdings'
 import { existingItemById } from './items'
 import { existingLocation, type LocationRow, locationById } from './locations'
@@ -48,8 +47,7 @@ export function transferStock(db: Books, transfer: Transfer) {
 
   const note = textOf(transfer.note)
   // What a closed day held stays as it was, so a transfer with such a date counts from the first open day on.
-  const lock = getLockDate(db)
-  const moved_on = lock && date <= lock ? (addDays(lock, 1) as string) : date
+  const moved_on = firstOpenDay(db, date)
   const move = { item_id: item.id, moved_on, kind: 'adjust', entry_id: null, lot_id: lotId } as const
   const out = { qty_milli: -qtyMilli, value_cents: 0 - valueCents, location_id: from.id }
   const into = { qty_milli: qtyMilli, value_cents: valueCents, location_id: to.id }
