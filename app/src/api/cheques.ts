@@ -3,7 +3,7 @@ import { normalize } from 'node:path'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
 import type { Books } from '../core/ledger/books'
-import { codeFor, codeIfAny, foreseenFor } from '../core/ledger/own-accounts'
+import { codeFor, codeIfAny, expectedFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
 import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
@@ -25,7 +25,7 @@ const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode
 export const cheques = {
   'checks:next': onBooks((db, { bankCode }: ByBank) => {
     const known = bankCode ?? codeIfAny(db, 'bank')
-    const { id, code, name } = known ? existingAccount(db, known) : foreseenFor(db, 'bank')
+    const { id, code, name } = known ? existingAccount(db, known) : expectedFor(db, 'bank')
     return { number: nextCheckNumber(db, id ?? 0), bankCode: code, bankName: name }
   }),
   'checks:setNext': onBooks((db, { number, ...asked }: ByBank & { number: number }) =>

@@ -8,7 +8,7 @@ import { type Books, rows, transact, value } from '../ledger/books'
 import { debitOf, type PostingRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, getPostCeiling, mendingDay, setLockDate, unlockThrough } from '../ledger/open-period'
-import { codeFor, codeIfAny, foreseenFor } from '../ledger/own-accounts'
+import { codeFor, codeIfAny, expectedFor } from '../ledger/own-accounts'
 import { LAST_DATE, type Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
@@ -54,7 +54,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const figures = yearFigures(db, { from, to })
   const held = heldAtEnd(db, { from, to })
   const retainedCode = textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings'))
-  const retained = retainedCode ? accountByCode(db, retainedCode) : foreseenFor(db, 'retainedEarnings')
+  const retained = retainedCode ? accountByCode(db, retainedCode) : expectedFor(db, 'retainedEarnings')
   const closedEntryId = standingClosingEntry(db, to)
   const isDone = !held.length && !laterReversals(db, to).length
   const lockDate = getLockDate(db)

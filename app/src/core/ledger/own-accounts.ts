@@ -36,12 +36,12 @@ export type ExpectedAccount = Pick<AccountRow, 'code' | 'name'> & { id: number |
  * The account that `codeFor` will give for a purpose that has none yet: one that a person has added under the usual
  * name, or else the number and name of the one that will be made.
  */
-export function foreseenFor(db: Books, purpose: Purpose): ExpectedAccount {
+export function expectedFor(db: Books, purpose: Purpose): ExpectedAccount {
   const usual = usualAccount(purpose)
-  return accountNamed(db, usual) ?? foreseen(db, usual)
+  return accountNamed(db, usual) ?? expected(db, usual)
 }
 
-const foreseen = (db: Books, { code, name }: Pick<NewAccount, 'code' | 'name'>): ExpectedAccount => ({
+const expected = (db: Books, { code, name }: Pick<NewAccount, 'code' | 'name'>): ExpectedAccount => ({
   id: null,
   code: freeCode(db, code, name),
   name,
@@ -196,7 +196,7 @@ export function findAccount(db: Books, { name, does }: OwnAccount): AccountRow |
 
 /** Like `findAccount`, but where there is none, gives the number and name that it would get. */
 export const expectedAccount = (db: Books, own: OwnAccount): ExpectedAccount =>
-  findAccount(db, own) ?? foreseen(db, own)
+  findAccount(db, own) ?? expected(db, own)
 
 /** Like `findAccount`, but makes the account where there is none, so only what writes may call it. */
 export function ensureAccount(db: Books, own: OwnAccount): AccountRow {

@@ -4,7 +4,7 @@
  */
 import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { codeIfAny, findFor, foreseenFor, pickFor, type Sought } from '../ledger/own-accounts'
+import { codeIfAny, expectedFor, findFor, pickFor, type Sought } from '../ledger/own-accounts'
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
 
@@ -30,7 +30,7 @@ export function postingAccounts(db: Books): Record<AccountSetting, string | null
   const codeOf = (key: AccountSetting) => {
     const { purpose } = PURPOSES[key]
     const found = findFor(db, soughtBy(db, key, settings))
-    return (found ?? (codeIfAny(db, purpose) ? null : foreseenFor(db, purpose)))?.code ?? null
+    return (found ?? (codeIfAny(db, purpose) ? null : expectedFor(db, purpose)))?.code ?? null
   }
   return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
 }
