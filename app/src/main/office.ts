@@ -6,7 +6,7 @@ import { hostname } from 'node:os'
 import type { Api } from '../api'
 import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
-import { asksForFiles, bringsFile, needsThisComputer, opensPage } from '../core/access/operations'
+import { asksForFiles, bringsFile, isOfThisComputer, needsThisComputer, opensPage } from '../core/access/operations'
 import { connectedDevices } from '../core/access/sessions'
 import { sentenceOf } from '../core/failures'
 import { shaOfText } from '../core/fingerprint'
@@ -168,7 +168,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
 
     async callEngine(name, payload, token, mark) {
       const { joined } = place()
-      if (!joined || name.startsWith('app:')) {
+      if (!joined || isOfThisComputer(name)) {
         const reply = await api.handle(name, payload, token)
         // Hosting ends when another company is opened, since other people may use that one; and when another computer
         // has taken these books over, since here they can only be looked at.

@@ -285,17 +285,18 @@ export const SENSITIVE = Object.fromEntries(
 /** Answered before anybody has signed in, so they need no right. */
 export const ANSWERED_BEFORE_SIGN_IN = [...OPERATIONS].flatMap(([op, { right }]) => (right === 'anybody' ? op : []))
 
-const has = (op: string, ...any: Trait[]): boolean => any.some((trait) => OPERATIONS.get(op)?.traits.includes(trait))
+const has = (op: string, trait: Trait): boolean => OPERATIONS.get(op)?.traits.includes(trait) === true
 
 /** Whether an operation changes nothing in the books. One without a row may change something. */
 export const onlyReads = (op: string): boolean => has(op, 'only reads') || needs(op)?.endsWith('.read') === true
 
-const concernsNoBooks = (op: string): boolean => has(op, 'of this computer') || OPERATIONS.get(op)?.right === 'anybody'
+export const isOfThisComputer = (op: string): boolean => has(op, 'of this computer')
+const concernsNoBooks = (op: string): boolean => isOfThisComputer(op) || OPERATIONS.get(op)?.right === 'anybody'
 
-export const needsThisComputer = (op: string): boolean => has(op, 'here', 'of this computer')
+export const needsThisComputer = (op: string): boolean => has(op, 'here') || isOfThisComputer(op)
 export const needsTheWindow = (op: string): boolean => has(op, 'no key')
 export const sendsSales = (op: string): boolean => has(op, 'sends sales')
-export const needsNoBooks = (op: string): boolean => has(op, 'without books', 'of this computer')
+export const needsNoBooks = (op: string): boolean => has(op, 'without books') || isOfThisComputer(op)
 export const needsNoSignIn = (op: string): boolean => has(op, 'before sign-in') || concernsNoBooks(op)
 export const goesOnInCopy = (op: string): boolean => has(op, 'in a copy') || concernsNoBooks(op) || onlyReads(op)
 export const bringsFile = (op: string): boolean => has(op, 'brings a file')
