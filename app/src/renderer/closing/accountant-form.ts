@@ -30,9 +30,8 @@ declare module '../screens' {
 const accountantForm = (): Promise<void> =>
   modal(async (close) => {
     const state = await api('accountant:state')
-    return 'outstanding' in state && state.outstanding
-      ? copyOutSheet(state, close)
-      : newCopySheet(close, { lastImport: undefined, ...state })
+    if ('outstanding' in state && state.outstanding) return copyOutSheet(state, close)
+    return newCopySheet(close, 'lastImport' in state ? state.lastImport : undefined)
   })
 accountantForm.comesTo = 'accountant:export' as const
 
@@ -43,7 +42,7 @@ const cameIn = ({ importedAt, entries, dividingDate }: LastImport): Markup =>
   note(html`<b>${counted(entries, 'entry', 'entries')} came in on ${importedAt.slice(0, 10)}</b>${dividingDate && `, from the copy through ${dividingDate}`}.
     Nothing more can come in from that copy. If your accountant has posted more in it since, make them a new one.`)
 
-function newCopySheet(close: Close, { lastImport }: { lastImport?: LastImport }) {
+function newCopySheet(close: Close, lastImport?: LastImport) {
   const typed = {
     dividingDate: dateField('Dividing date', `${Number(today().slice(0, 4)) - 1}-12-31`),
     note: textField('Note for them', '', { placeholder: 'FY26' }),
