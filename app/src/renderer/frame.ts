@@ -120,7 +120,7 @@ export {
   tagged,
 } from './pieces'
 export { press, whileBusy } from './press'
-export { ask, confirmBox } from './question'
+export { ask, confirmBox, mayPostDespite } from './question'
 export { mendingDate, voidingDate } from './reversal-date'
 export {
   apiIfMay,
@@ -151,6 +151,7 @@ export {
   booksComputer,
   entryDay,
   inTheFolder,
+  isAccountantsCopy,
   nameFor,
   plainName,
   state,

@@ -14,6 +14,10 @@ export async function confirmBox(question: string, { yes = 'Yes', danger = false
   return box.returnValue === 'yes'
 }
 
+/** Asks whether to post something that the engine has doubts about. Without any, nobody is asked. */
+export const mayPostDespite = async (doubts: string[]): Promise<boolean> =>
+  !doubts.length || confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true })
+
 /** Asks for a line of text; null when the person cancels. */
 export async function ask(question: string, filledIn = ''): Promise<string | null> {
   const box = await answered(

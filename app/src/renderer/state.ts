@@ -25,6 +25,9 @@ export const booksComputer = (): string => (state.host ? `the computer at ${stat
 /** The path of a file in the company folder, for use in a sentence. */
 export const inTheFolder = (relPath: string): string => (state.host ? `${relPath} on ${booksComputer()}` : relPath)
 
+/** Whether the open books are an accountant's copy, in which only journal entries can be posted. */
+export const isAccountantsCopy = (): boolean => state.company?.dividingDate !== undefined
+
 /** The usual date for a new entry: today, or in an accountant's copy at most the dividing date. */
 export function entryDay(): string {
   const lastDay = state.company?.dividingDate

@@ -64,7 +64,6 @@ const upToDate = ({ rows }: Register): Markup =>
 
 function duePanel(due: DueMonth[]): Markup {
   const total = sumOf(due, ({ amount }) => amount)
-  const isAnyLate = due.some(({ periodEnd, postOn }) => postOn !== periodEnd)
   return panel(
     `Depreciation due · ${money(total)} across ${counted(due.length, 'month')}`,
     html`${list({
@@ -84,11 +83,14 @@ function duePanel(due: DueMonth[]): Markup {
       ],
     })}
     <div class="panel-foot">
-      <span>${isAnyLate ? 'Each charge is dated the month end it belongs to, or the first open day where that is closed.' : 'Each charge is dated the month end it belongs to.'}</span>
+      <span>Each charge is dated the month end it belongs to${due.some(isLate) && ', or the first open day where that is closed'}.</span>
       ${deed('assets:depreciate', `Post all ${due.length}`, () => postAll(due), 'primary')}
     </div>`,
   )
 }
+
+/** Whether the books are closed through the end of the month. */
+const isLate = ({ periodEnd, postOn }: DueMonth): boolean => postOn !== periodEnd
 
 const charging = ({ assetId, periodEnd, postOn }: DueMonth): Offer =>
   does('assets:depreciate', { assetId, periodEnd, date: postOn }, `Charged, dated ${postOn}.`)

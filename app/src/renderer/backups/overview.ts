@@ -8,6 +8,7 @@ import {
   counted,
   done,
   html,
+  isAccountantsCopy,
   linky,
   mayAsk,
   note,
@@ -15,7 +16,6 @@ import {
   opens,
   overview,
   size,
-  state,
   type Waiting,
 } from '../frame'
 import type { OverviewPart } from '../screens'
@@ -23,7 +23,7 @@ import { backupSettingsForm } from './places'
 
 overview.backups = async () => {
   // An accountant's copy needs no backup of its own: its entries go back to the owner.
-  if (state.company?.dividingDate) return {}
+  if (isAccountantsCopy()) return {}
   const [copies, waiting] = await Promise.all([copiesMade(), oldFiles()])
   return { ...copies, waiting: [...(copies.waiting ?? []), ...waiting] }
 }

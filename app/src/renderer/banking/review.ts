@@ -8,16 +8,17 @@ import {
   byCode,
   type Choice,
   comboField,
-  confirmBox,
   counted,
   deed,
   done,
   type Field,
   html,
+  isAccountantsCopy,
   isDrawnAgain,
   linky,
   type Markup,
   mayAsk,
+  mayPostDespite,
   money,
   note,
   type Offer,
@@ -94,7 +95,7 @@ function whatToDo(rows: Row[]): string {
   if (mayAsk('import:post')) {
     return `${rows.some(({ belongsTo }) => belongsTo) ? SOME_ARE_KNOWN : NONE_IS_KNOWN} Choose what each one was and press Post. Where the same description has been coded before, the account is filled in already and says what that is based on.`
   }
-  return state.company?.dividingDate
+  return isAccountantsCopy()
     ? 'The owner records these in their own books. If you need one for your adjustments, post it as an entry in the Journal, and tell the owner to set it aside.'
     : 'Somebody whose role allows it records these.'
 }
@@ -180,8 +181,7 @@ function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
 async function post(row: Row, choice: AccountChoice): Promise<void> {
   const categoryCode = choice.value ?? row.suggested_code
   if (!categoryCode) throw new Error('Choose what this was before posting it.')
-  const doubts = await api('import:check', { rowId: row.id, categoryCode })
-  if (doubts.length && !(await confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true }))) return
+  if (!(await mayPostDespite(await api('import:check', { rowId: row.id, categoryCode })))) return
   await api('import:post', { rowId: row.id, categoryCode, date: row.postOn })
   const ids = [...choices.keys()]
   const next = ids[ids.indexOf(row.id) + 1]

@@ -3,7 +3,19 @@
  * they could not be posted with their own date.
  */
 import { sumOf } from '../../core/ledger/money'
-import { addDays, api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money, state } from '../frame'
+import {
+  addDays,
+  api,
+  button,
+  counted,
+  finding,
+  html,
+  isAccountantsCopy,
+  leadsTo,
+  type Markup,
+  mayAsk,
+  money,
+} from '../frame'
 
 interface Closing {
   through: string
@@ -15,7 +27,7 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
   const [recurring, payRuns, depreciation, banked] = await Promise.all([
     mayAsk('recurring:post') ? api('recurring:due', { asOf }) : [],
     // In an accountant's copy nobody can post pay.
-    mayAsk('payrun:waiting') && !state.company?.dividingDate ? api('payrun:waiting', { through: asOf }) : 0,
+    mayAsk('payrun:waiting') && !isAccountantsCopy() ? api('payrun:waiting', { through: asOf }) : 0,
     mayAsk('assets:depreciate') ? api('assets:due', { asOf }) : [],
     mayAsk('import:post') ? api('import:queue', { from: lockDate && addDays(lockDate, 1), to: asOf }) : null,
   ])

@@ -15,6 +15,7 @@ import {
   html,
   list,
   type Markup,
+  mayPostDespite,
   money,
   note,
   type Offer,
@@ -77,11 +78,7 @@ function dueNow(due: Due[]): Markup {
       ],
     })}
       <div class="panel-foot">
-        <span class="dim">${
-          due.some(isLate)
-            ? 'Each one is dated the day it was due, or the first open day where that is closed.'
-            : 'Each one is dated the day it was due, not today.'
-        }</span>
+        <span class="dim">Each one is dated the day it was due, ${due.some(isLate) ? 'or the first open day where that is closed' : 'not today'}.</span>
         ${deed('recurring:post', `Post all ${due.length}`, () => postAll(due))}
       </div>`,
   )
@@ -98,13 +95,13 @@ const isLate = ({ dueDate, postOn }: Due): boolean => postOn !== dueDate
 const postOne = (item: Due) => api('recurring:post', { ...occurrenceOf(item), date: item.postOn })
 
 async function post(item: Due): Promise<void> {
-  if (!(await isMeant([item]))) return
+  if (!(await mayPostDespite(await twinsOf([item])))) return
   const { postedDate } = await postOne(item)
   await done(`Posted, dated ${postedDate}.`)
 }
 
-/** Asks about items whose money seems to be in the books already, such as from a bank statement. */
-async function isMeant(due: Due[]): Promise<boolean> {
+/** A sentence for each item whose money seems to be in the books already, such as from a bank statement. */
+async function twinsOf(due: Due[]): Promise<string[]> {
   const templates = new Map((await api('recurring:list')).map((template) => [template.id, template]))
   const doubts: string[] = []
   for (const { recurringId, name, dueDate } of due) {
@@ -116,7 +113,7 @@ async function isMeant(due: Due[]): Promise<boolean> {
     const twin = found.find(({ key }) => key === 'possible_duplicate')
     if (twin) doubts.push(`${name} of ${dueDate}: ${twin.message}`)
   }
-  return !doubts.length || confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true })
+  return doubts
 }
 
 async function skip(item: Due): Promise<void> {
@@ -127,7 +124,7 @@ async function skip(item: Due): Promise<void> {
 }
 
 async function postAll(due: Due[]): Promise<void> {
-  if (!(await isMeant(due))) return
+  if (!(await mayPostDespite(await twinsOf(due)))) return
   await postInTurn(due, {
     post: postOne,
     name: ({ name, dueDate }) => `${name} of ${dueDate}`,
