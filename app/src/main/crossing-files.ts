@@ -82,7 +82,7 @@ export function removeLeftFiles(): void {
   }
 }
 
-/** How much of the files from other computers is kept. Beyond that, earlier ones are deleted, which have long been used. */
+/** How much of the files from other computers is kept. Beyond that, earlier ones go, which have long been used. */
 const KEPT_MAX_BYTES = 2 * 2 ** 30
 
 /** The files that a host has sent to this computer. They are kept until the program ends. */

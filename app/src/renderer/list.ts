@@ -263,8 +263,8 @@ class DrawnList<Row> {
   }
 
   /**
-   * Selects a row when the list gets the focus by keyboard: that of the record which was selected before, wherever it is
-   * by now, or else the top one.
+   * Selects a row when the list gets the focus by keyboard: that of the record which was selected before, wherever it
+   * is by now, or else the top one.
    */
   #goOn(): void {
     if (this.#at >= 0 || !this.#table.matches(':focus-visible')) return

@@ -159,7 +159,7 @@ export const emailField = (caption: string, filledIn?: string | null, look?: Loo
 export const dateField = (caption: string, filledIn: string | null = today(), look?: Look) =>
   new TypedField(caption, filledIn, dateWriting(look?.earliest), { placeholder: 'YYYY-MM-DD', ...look })
 
-/** The date of a document or a payment. Under one that is far from today stands how far, since its year may be wrong. */
+/** The date of a document or a payment. If it is far from today, a line below says so: its year may be wrong. */
 export function documentDate(caption: string, filledIn?: string | null, look?: Look): Field<string> {
   const doubt = (): Drawable => {
     const found = dateDoubt(field.valueIfAny ?? '')

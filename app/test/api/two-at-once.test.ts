@@ -156,7 +156,7 @@ test.each([
   })
 })
 
-/** What two people confirm by its figures: what it is about, how the first one changes it, and what the second reads. */
+/** What two people confirm by its figures: what it is about, how the first changes it, and what the second reads. */
 const CONFIRMED: [
   name: string,
   prepare: () => Promise<{ record: object; was: object; first: [string, object] }>,

@@ -1,6 +1,6 @@
 /**
- * Two companies come over with the same balances, one with account numbers of its own and one without any, and trade for
- * a quarter. Their reports have to say what simple sums by hand say.
+ * Two companies come over with the same balances, one with account numbers of its own and one without any, and trade
+ * for a quarter. Their reports have to say what simple sums by hand say.
  */
 import { beforeEach, expect, test } from 'vitest'
 import { disposeAsset } from '../../src/core/assets/disposing'

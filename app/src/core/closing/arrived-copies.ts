@@ -89,7 +89,7 @@ function copyIn(file: string, name: string): ArrivedCopy | null {
     const company = (setting.get('company_name') as string | undefined) ?? name
     return { name, file, token, company, dividingDate, createdAt, note }
   } catch (error) {
-    // Where nothing can be written, SQLite cannot read a copy of an older version. It can once it has a folder to work in.
+    // Where nothing can be written, SQLite cannot read a copy of an older version. In a folder to work in, it can.
     if (!isUnwritable(error)) return null
     return { name, file, token: name, company: name, dividingDate: null, createdAt: '', note: '' }
   } finally {

@@ -115,8 +115,8 @@ const heldAtEnd = (db: Books, year: { from: string; to: string }): AccountTotal[
   )
 
 /**
- * The entries that have reversed the closing of a year on a later day, and still do. They moved its profit out of equity
- * among the income of that later year.
+ * The entries that have reversed the closing of a year on a later day, and still do. They moved its profit out of
+ * equity among the income of that later year.
  */
 const laterReversals = (db: Books, lastDay: string): { id: number; date: string }[] =>
   rows(

@@ -103,9 +103,9 @@ export function cashFlow(db: Books, period: Period): CashFlowReport {
 }
 
 /**
- * Gives every account its section: by its mark as money, by the depreciation that was posted to it, by the section that was
- * chosen for it, by what it does for the program, and else by its number. Where any account is marked as money, only the
- * marked ones are cash.
+ * Gives every account its section: by its mark as money, by the depreciation that was posted to it, by the section that
+ * was chosen for it, by what it does for the program, and else by its number. Where any account is marked as money,
+ * only the marked ones are cash.
  */
 function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const accounts = everyAccount(db)

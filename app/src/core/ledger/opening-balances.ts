@@ -1,6 +1,6 @@
 /**
- * The entries that bring a company's balances over from another program. They are known by their memo. What they post was
- * neither sold nor paid in these books, so reports about that leave it out.
+ * The entries that bring a company's balances over from another program. They are known by their memo. What they post
+ * was neither sold nor paid in these books, so reports about that leave it out.
  */
 import { type Books, row, rows, value } from './books'
 import { IS_REVERSED } from './replacements'
@@ -71,8 +71,8 @@ export const takenOutOfProfit = (db: Books, { from, to }: Days) =>
   ) ?? { income: 0, expenses: 0 }
 
 /**
- * The totals of a period without the documents that earlier years left unpaid: they moved no money. Only whole years are
- * corrected, in which such documents are neither income nor expense.
+ * The totals of a period without the documents that earlier years left unpaid: they moved no money. Only whole years
+ * are corrected, in which such documents are neither income nor expense.
  */
 export function withoutLeftUnpaid(db: Books, { from, to }: Days, totals: AccountTotal[]): AccountTotal[] {
   const [first, last] = [Number(from.slice(0, 4)), Number(to.slice(0, 4))]

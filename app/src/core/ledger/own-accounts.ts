@@ -21,8 +21,8 @@ import { type Duty, type MADE_LATER, type Purpose, USUAL, usualAccount } from '.
 const CODES_MAX = 100
 
 /**
- * The number of the company's account for a purpose, to post to. Makes the account where there is none yet, so only what
- * writes may call it.
+ * The number of the company's account for a purpose, to post to. Makes the account where there is none yet, so only
+ * what writes may call it.
  */
 export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, purpose) || makeUsual(db, purpose).code
 

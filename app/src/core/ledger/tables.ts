@@ -25,7 +25,7 @@ export const tables: Tables = {
       name: 'TEXT NOT NULL',
       type: "TEXT NOT NULL CHECK (type IN ('asset', 'liability', 'equity', 'revenue', 'expense'))",
       cash_like: 'INTEGER NOT NULL DEFAULT 0 CHECK (cash_like IN (0, 1))',
-      /** Its section of the cash flow statement. Where it is empty, what the account does decides, and then its number. */
+      /** Its section of the cash flow statement, if one was chosen. Otherwise what it does decides, or its number. */
       cash_flow: "TEXT NOT NULL DEFAULT ''",
       parent_id: 'INTEGER REFERENCES accounts (id)',
       archived_at: 'TEXT',

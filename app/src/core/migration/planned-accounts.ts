@@ -110,7 +110,7 @@ export class AccountPlan {
   }
 }
 
-/** Its section of the cash flow. Many charts have loans among other debts, and what things have worn out beside them. */
+/** Its section of the cash flow. Many charts have loans among other debts, and depreciation beside the assets. */
 function cashFlowOf({ code, name, type, cashFlow }: QbAccount): PlannedAccount['cashFlow'] {
   if (!cashFlow || classify({ code: '1500', name, type }) === 'depreciation') return ''
   return isLoan({ code, name, type }) ? 'financing' : cashFlow

@@ -80,8 +80,8 @@ type Paid = Pick<WorkerView, 'payBasis' | 'rate' | 'periodsPerYear' | 'otExempt'
 
 /**
  * Works out the gross pay for a line's work. Throws where the figures are impossible. `records` are those of its weeks:
- * they have what all lines earn in them, and here each learns which hours are paid. Without them, no other line pays for
- * these weeks.
+ * they have what all lines earn in them, and here each learns which hours are paid. Without them, no other line pays
+ * for these weeks.
  */
 export function computeLine(worker: Paid, work: Work, records = ownRecords(worker, work)): GrossPay {
   const { payBasis: basis, rate, otExempt: exempt } = worker

@@ -140,7 +140,7 @@ export function payableOf(db: Books, { payableCode, ...period }: TaxPeriodInput)
   return { code, name, holders: JSON.stringify(payableCode == null ? taxedAccounts(db, id) : [id]) }
 }
 
-/** The account with an id, and each that invoices or credit notes have put their tax on: they post to no other debts. */
+/** An account, and all others that invoices or credit notes have put tax on: they post to no other debts. */
 const taxedAccounts = (db: Books, id: number): number[] =>
   rows<{ id: number }>(
     db,
@@ -244,9 +244,9 @@ function byRate(invoices: TaxedInvoice[], credits: TaxedCredit[], voided: Voided
 
 /**
  * What moved on the sales tax accounts apart from the entries of invoices and credit notes, their corrections and
- * reversals. Debits are tax paid to the state, unless they are opening balances. Credits are what no document explains. A
- * reversal takes back what its entry was, from its own day on. What an entry moves from one of the accounts to another
- * is neither.
+ * reversals. Debits are tax paid to the state, unless they are opening balances. Credits are what no document explains.
+ * A reversal takes back what its entry was, from its own day on. What an entry moves from one of the accounts to
+ * another is neither.
  */
 const otherMovement = (db: Books, { holders }: Payable, { from, to }: TaxPeriodInput, isMeant = 'TRUE') =>
   row<{ debits: number; credits: number }>(

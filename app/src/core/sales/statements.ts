@@ -107,9 +107,9 @@ interface Settlement extends StatementEvent {
 }
 
 /**
- * Reads what had happened by a date. A payment or credit that was taken back by then is left out, unless it counted before the
- * first day: the last statement has told of it, so this one tells that it was taken back. `@from IS NOT NULL` spares
- * SQLite that search where there is no first day.
+ * Reads what had happened by a date. A payment or credit that was taken back by then is left out, unless it counted
+ * before the first day: the last statement has told of it, so this one tells that it was taken back. `@from IS NOT
+ * NULL` spares SQLite that search where there is no first day.
  */
 function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: number): Facts {
   const asked = { asOf, customerId }

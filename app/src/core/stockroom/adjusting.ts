@@ -111,8 +111,8 @@ function worthOf(db: Books, { id, onHand, value, cost_method }: ItemStock, chang
 }
 
 /**
- * The account for the difference. The first goods of a business are no income: unless an account is named, they count as
- * brought in by the owner.
+ * The account for the difference. The first goods of a business are no income: unless an account is named, they count
+ * as brought in by the owner.
  */
 function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, areFirst: boolean): number {
   const chosen = accountCode == null ? null : accountByCode(db, accountCode)

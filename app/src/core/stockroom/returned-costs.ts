@@ -1,4 +1,4 @@
-/** Takes back what goods have added to the cost of earlier sales, when their bill is voided or their build taken apart. */
+/** Takes back what goods have added to the cost of earlier sales, when a bill is voided or a build taken apart. */
 import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'

@@ -148,9 +148,9 @@ export function stockCheck(db: Books, asked: { asOf: string }) {
 }
 
 /**
- * What an account holds without goods behind it, from an opening balance or a purchase by card, for example; below 0 for
- * what it lacks, for example after a vendor's credit. The smaller of two gaps counts, the one today and the one at the
- * date, so that nothing is used twice.
+ * What an account holds without goods behind it, from an opening balance or a purchase by card, for example; below 0
+ * for what it lacks, for example after a vendor's credit. The smaller of two gaps counts, the one today and the one at
+ * the date, so that nothing is used twice.
  */
 export function unclaimedOn(db: Books, accountId: number | null, date: string): number {
   if (accountId === null) return 0

@@ -14,7 +14,7 @@ export interface Owing {
   waitingMilli: number
   /** Those that left before them. */
   owedMilli: number
-  /** What they have cost already: at the average, goods that are missing are sold at the cost of those that were there. */
+  /** What they have cost already: at the average, missing goods are sold at the cost of those that were there. */
   paidCents?: number
   /** The invoice that took the goods, if only that one is meant. */
   invoiceId?: number | null

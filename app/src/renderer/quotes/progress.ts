@@ -106,7 +106,7 @@ function stepOf({ id, name, state, planned, billed, invoiceId }: StageView, prog
 
 /**
  * What the last open stage has to bring if the stages are meant to cover the quote. This differs from the plan if the
- * quote was changed after an earlier stage had been invoiced. Null while several stages are open, or an invoice is void.
+ * quote was changed after an earlier stage had been invoiced. Null while others are open, or an invoice is void.
  */
 function lastOpenCents(progress: ProgressView): number | null {
   const open = progress.stages.filter(({ state }) => state === 'waiting')
