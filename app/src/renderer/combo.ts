@@ -151,13 +151,16 @@ export const accountField = (caption: string, code?: string | null, accounts = s
   comboField(caption, byCode(accounts), code, look)
 
 /**
- * An account field that starts with the company's account for a purpose. If it is left empty, the program uses the
- * usual account, and creates it if needed.
+ * An account field that starts with the company's account for a purpose, unless another one is named. If it is left
+ * empty, the program uses the usual account, and creates it if needed.
  */
-export const ownAccountField = (caption: string, duty: Duty, accounts: typeof state.accounts, look?: Look) =>
-  optional(
-    accountField(caption, accountFor(duty)?.code, accounts, { placeholder: 'The usual one, made if missing', ...look }),
-  )
+export const ownAccountField = (
+  caption: string,
+  duty: Duty,
+  accounts: typeof state.accounts,
+  look?: Look,
+  code: string | null | undefined = accountFor(duty)?.code,
+) => optional(accountField(caption, code, accounts, { placeholder: 'The usual one, made if missing', ...look }))
 
 /** The list of choices, shared by all such fields. It appears below the field in which the person is typing. */
 const list = {

@@ -109,6 +109,9 @@ export function allocate(total: number, weights: number[]): number[] {
   return shares
 }
 
+/** Splits an amount into equal parts that add back to it. */
+export const allocateEvenly = (total: number, parts: number): number[] => allocate(total, Array(parts).fill(1))
+
 /** The amount for a quantity, given in thousandths, at a unit price. A half cent is rounded away from zero. */
 export function lineAmount(qtyMilli: number, unitPriceCents: number): number {
   if (!Number.isInteger(qtyMilli) || !Number.isInteger(unitPriceCents)) {

@@ -129,9 +129,5 @@ export const listPayRuns = (db: Books, options: PayRunListOptions = {}): (PayRun
      FROM pay_runs
      WHERE (@year = '' OR substr(pay_date, 1, 4) = @year) AND (@entryId IS NULL OR entry_id = @entryId)
      ORDER BY pay_date DESC, id DESC LIMIT @limit`,
-    {
-      year: textOf(options.year),
-      entryId: options.entryId ?? null,
-      limit: options.limit ?? 200,
-    },
+    { year: textOf(options.year), entryId: options.entryId ?? null, limit: options.limit ?? 200 },
   )

@@ -2,7 +2,7 @@
 import { groupedBy } from '../grouping'
 import { listFrom, periodFrom, wholeFrom } from '../input'
 import { type Books, change, rows, transact } from '../ledger/books'
-import { allocate } from '../ledger/money'
+import { allocate, allocateEvenly } from '../ledger/money'
 import type { WorkWeek } from './gross-pay'
 import { addRunLine, type LineRequest, weekStartFrom } from './run-lines'
 import { hoursOf, TIME, type TimeEntryView } from './time-entries'
@@ -163,11 +163,7 @@ type PaidWork = Pick<LineRequest, 'units' | 'bonus' | 'withheld'> & { weeks: Wor
 function sharedByWeek({ weeks, ...line }: PaidWork, parts: TimeEntryView[][], weekStartsOn: number): PaidWork[] {
   const whole = (figure?: number | null) =>
     wholeFrom(figure ?? 0, 'Units, a bonus and withheld tax are whole figures, zero or more', 0)
-  const evenly = (figure?: number | null) =>
-    allocate(
-      whole(figure),
-      weeks.map(() => 1),
-    )
+  const evenly = (figure?: number | null) => allocateEvenly(whole(figure), weeks.length)
   const [units, bonus] = [evenly(line.units), evenly(line.bonus)]
   const withheld = allocate(whole(line.withheld), parts.map(hoursOf))
   const details = parts.map((entries) => workweeksOf(entries, weekStartsOn))

@@ -32,14 +32,9 @@ export async function assetForm(mistaken?: AssetView): Promise<void> {
     cost: amountField('What it cost', mistaken?.cost_cents, { placeholder: '6,500.00' }),
     salvage: amountField('Worth at the end', mistaken?.salvage_cents ?? 0, { blank: 0 }),
     method: selectField('How to depreciate', METHODS, mistaken?.method),
-    assetCode: ownAccountField('Held in', 'equipment', owned),
-    accumCode: ownAccountField('Depreciation builds up in', 'accumulatedDepreciation', owned),
-    expenseCode: ownAccountField('Charged to', 'depreciation', accountsOf('expense')),
-  }
-  if (mistaken) {
-    typed.assetCode.value = mistaken.asset_code
-    typed.accumCode.value = mistaken.accum_code
-    typed.expenseCode.value = mistaken.expense_code
+    assetCode: ownAccountField('Held in', 'equipment', owned, {}, mistaken?.asset_code),
+    accumCode: ownAccountField('Depreciation builds up in', 'accumulatedDepreciation', owned, {}, mistaken?.accum_code),
+    expenseCode: ownAccountField('Charged to', 'depreciation', accountsOf('expense'), {}, mistaken?.expense_code),
   }
   const before = {
     chargedThrough: optional(

@@ -69,8 +69,9 @@ actions.useAgain = async (id, refusal) =>
 
 async function archive(account: (typeof state.accounts)[number], balanceCents: number, close: Close): Promise<void> {
   const { id, code, name, does: duties } = account
-  if (duties.some((duty) => !(duty in DUTIES)))
+  if (duties.some((duty) => !(duty in DUTIES))) {
     throw new Error(`The program itself needs ${code} ${name}, so it stays.`)
+  }
   if (duties.length) {
     throw new Error(
       `The program posts to ${code} ${name}. Open the account that is to do that from now on, and say so there under “What it is for”. Then archive this one.`,

@@ -1,5 +1,5 @@
 /** The dialog that changes a line of a draft pay run. */
-import { allocate } from '../../core/ledger/money'
+import { allocateEvenly } from '../../core/ledger/money'
 import type { WorkWeek } from '../../core/payroll/gross-pay'
 import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
 import { amountField, api, editing, form, hoursField, html, quantityField, read } from '../frame'
@@ -43,10 +43,7 @@ payRunLineForm.comesTo = 'payrun:updateLine' as const
 /** The line's weeks with all their days or units, together with the other workweeks of the run. */
 function weeksOf({ weeks, units }: PayRunLine, { workweeks }: PayRunView): (WorkWeek & { start: string })[] {
   const written = weeks.length ? weeks : [{}]
-  const shares = allocate(
-    units,
-    written.map(() => 1),
-  )
+  const shares = allocateEvenly(units, written.length)
   const paid = written.map((week: WorkWeek, place) => ({
     ...week,
     start: week.start ?? workweeks[place] ?? '',

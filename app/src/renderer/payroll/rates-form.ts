@@ -1,6 +1,7 @@
 /** The dialog for the employer's payroll tax rates, and the accounts that a pay run posts to. */
+import type { AccountType } from '../../core/ledger/accounts'
+import type { Duty } from '../../core/ledger/seed-coa'
 import {
-  accountField,
   accountsOf,
   amountField,
   api,
@@ -8,7 +9,7 @@ import {
   form,
   html,
   note,
-  optional,
+  ownAccountField,
   percentField,
   read,
   today,
@@ -19,11 +20,10 @@ export async function ratesForm(): Promise<void> {
   const rate = (caption: string, rateBp: number) => percentField(caption, rateBp, { blank: 0 })
   const base = (caption: string, cents: number | null) =>
     amountField(caption, cents, { blank: 0, least: 0, placeholder: 'leave blank for no cap' })
-  const account = (caption: string, code: string | null, type: 'asset' | 'expense' | 'liability') => {
+  /** Empty as long as the account has not been made. */
+  const account = (caption: string, duty: Duty, code: string | null, type: AccountType) => {
     const found = accountsOf(type).find((account) => account.code === code)
-    return optional(
-      accountField(caption, found?.code, accountsOf(type), { placeholder: 'The usual one, made if missing' }),
-    )
+    return ownAccountField(caption, duty, accountsOf(type), {}, found?.code ?? null)
   }
   const typed = {
     ssBp: rate('Social Security %', settings.ssBp),
@@ -35,9 +35,9 @@ export async function ratesForm(): Promise<void> {
     sutaBp: rate('State unemployment %', settings.sutaBp),
     sutaBaseCents: base('on the first', settings.sutaBaseCents),
     otherBp: rate('Anything else %', settings.otherBp),
-    taxesCode: account('Your payroll tax', accounts.taxesCode, 'expense'),
-    liabilityCode: account('Tax held until you deposit it', accounts.liabilityCode, 'liability'),
-    payFromCode: account('Paid out of', accounts.payFromCode, 'asset'),
+    taxesCode: account('Your payroll tax', 'payrollTaxes', accounts.taxesCode, 'expense'),
+    liabilityCode: account('Tax held until you deposit it', 'payrollLiabilities', accounts.liabilityCode, 'liability'),
+    payFromCode: account('Paid out of', 'bank', accounts.payFromCode, 'asset'),
   }
   const edit = editing(() => read(typed), typed)
   await form({
