@@ -10,6 +10,7 @@ import {
   comboField,
   counted,
   deed,
+  does,
   done,
   type Field,
   html,
@@ -22,7 +23,6 @@ import {
   money,
   note,
   type Offer,
-  offer,
   opens,
   optional,
   panel,
@@ -112,10 +112,7 @@ const manyNote = (what: Markup, operation: 'import:ignoreSame' | 'import:ignoreE
   note(html`${what}
     ${button(
       'Set them aside',
-      offer(operation, async () => {
-        const { ignored } = await api(operation)
-        await done(`${counted(ignored, 'row')} set aside: ${because}.`)
-      }),
+      does(operation, {}, ({ ignored }) => `${counted(ignored, 'row')} set aside: ${because}.`),
       'sm',
     )}`)
 
@@ -149,10 +146,7 @@ function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
 }
 
 const takesOffReceipt = (rowId: number): Offer =>
-  offer('phone:detach', async () => {
-    await api('phone:detach', { rowId })
-    await done('Taken off. It waits under Receipt capture to be matched again.')
-  })
+  does('phone:detach', { rowId }, 'Taken off. It waits under Receipt capture to be matched again.')
 
 /** Whether the money is already in the books, so that nothing has to be recorded. */
 const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row' || kind === 'opening'

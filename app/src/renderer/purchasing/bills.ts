@@ -56,12 +56,11 @@ screens.bills = async () => {
     buttons: html`${button('Vendors', opens(vendorsForm))} ${button('New vendor', opens(newVendor))}
       ${button(html`Enter a bill <span class="dim">${CTRL}+B</span>`, opens(billForm), 'primary')}`,
     body: html`<div class="cards">
-        ${ageing.shown(
-          (
-            owed,
-          ) => html`${card('You owe', money(owed?.total ?? 0), counted(owed?.rows.length ?? unpaid.length, 'unpaid bill'))}
-            ${card('Overdue', money(owed ? owed.total - owed.buckets.current : 0), 'past the due date')}`,
-        )}
+        ${ageing.shown((owed) => {
+          const count = owed?.rows.length ?? unpaid.length
+          return html`${card('You owe', money(owed?.total ?? 0), counted(count, 'unpaid bill'))}
+            ${card('Overdue', money(owed ? owed.total - owed.buckets.current : 0), 'past the due date')}`
+        })}
         ${card('Drafts', String(drafts.length), 'entered in no month yet')}
       </div>
       ${drafts.length > 0 && draftNote(drafts.length)} ${panel('', listOf(bills.rows, opensAt))}
