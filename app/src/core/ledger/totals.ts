@@ -69,9 +69,9 @@ export const balanceBefore = (db: Books, accountIds: number[], date: string): nu
     date,
   ) ?? 0
 
-/** The balance of an account at the end of a day. */
-export const balanceThrough = (db: Books, accountId: number, date: string): number =>
-  balanceBefore(db, [accountId], date + LAST_DATE)
+/** The balance of an account, or the combined one of several, at the end of a day. */
+export const balanceThrough = (db: Books, accounts: number | number[], date: string): number =>
+  balanceBefore(db, [accounts].flat(), date + LAST_DATE)
 
 interface BalanceRow {
   account_id: number

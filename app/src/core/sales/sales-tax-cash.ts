@@ -4,16 +4,8 @@ import { type Books, row, rows } from '../ledger/books'
 import { shareHalfAway, sumOf } from '../ledger/money'
 import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS } from './credit-totals'
-import {
-  BAD_DATES,
-  figuresOf,
-  payableOf,
-  sumFigures,
-  type TaxedInvoice,
-  type TaxFigures,
-  type TaxPeriodInput,
-  takingsWithoutInvoice,
-} from './sales-tax'
+import { figuresOf, sumFigures, type TaxedInvoice, type TaxFigures } from './sales-tax'
+import { BAD_DATES, payableOf, type TaxPeriodInput, takingsWithoutInvoice } from './sales-tax-accounts'
 import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 
 export interface CollectedInvoice extends TaxedInvoice {
