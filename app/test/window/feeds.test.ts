@@ -103,3 +103,65 @@ test('a card processor is connected by its key, and its payout is marked when it
   await sees('Pointed at the clearing account.')
   service.close()
 })
+
+test('a bank that is connected again takes over its account in one step, and what it changes is named', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, rows, ask } = program
+  const bank = bankRoutes()
+  const service = await begin(program, { ...bank.routes, ...cardRoutes().routes })
+  const connect = async () => (await ask('bank:finish', { publicToken: 'public-1' })).itemId
+  const itemId = await connect()
+  await ask('bank:link', { itemId, plaidAccount: 'acc-1', accountCode: '1000', institution: 'Harbour Bank' })
+  const coffee = { id: 't-1', account: 'acc-1', date: '2026-10-05', amountCents: -500, description: 'Coffee' }
+  const fuel = { ...coffee, id: 't-2', description: 'Fuel' }
+  bank.state.transactions = [coffee, fuel]
+  await ask('bank:sync', { linkId: 1 })
+  await ask('import:post', { rowId: 1, categoryCode: '6950' })
+
+  await connect()
+  await click('Bank feeds')
+  await click('Choose accounts', 1)
+  await fill('Into these books', '1000 Cash in Bank, in place of the feed from Harbour Bank')
+  await click('Save')
+  await sees('1 account is now fed.')
+  bank.state.transactions = [
+    { ...coffee, id: 'u-1' },
+    { ...fuel, id: 'u-2' },
+  ]
+  await click('Check now')
+  await sees('Nothing new.')
+  bank.state.transactions = [{ ...coffee, id: 'u-1', amountCents: -550 }]
+  bank.state.removed = ['u-2']
+  await click('Check now')
+  await sees('1 new transaction waiting for review, 2 changed by the bank.')
+  expect(await rows('Changed by the bank')).toEqual([
+    ['2026-10-05', 'Coffee', '-5.00', '-5.50', 'posted before, so the difference waits for review'],
+    ['2026-10-05', 'Fuel', '-5.00', '0.00', 'withdrawn, so set aside'],
+  ])
+  await press('Escape')
+  service.close()
+})
+
+test('whoever closes a month reads of a payout that never left its clearing account', async ({ program }) => {
+  const { click, fill, sees, ask } = program
+  const card = cardRoutes()
+  const service = await begin(program, card.routes)
+  await ask('card:connectKey', { processor: 'stripe', key: 'rk_1' })
+  await ask('card:link', { processor: 'stripe' })
+  const moved = { date: '2026-10-05', feeCents: 30, description: '' }
+  card.state.movements = [
+    { ...moved, id: 'c-1', kind: 'refund', amountCents: -1000 },
+    { ...moved, id: 'p-1', kind: 'payout', amountCents: -970 },
+  ]
+  await ask('card:sync', { linkId: 1 })
+  await ask('import:post', { rowId: 1, categoryCode: '4000' })
+  await ask('import:ignore', { rowId: 2, reason: 'for the test' })
+  await click('Close the books')
+  await fill('Or a date of your own', '10/31/26')
+  await click('Check this period')
+  await sees('1 card payout did not reach the books')
+  await sees('9.70 still stands in 1150 Card settlements in transit.')
+  await sees('1150 Card settlements in transit is at -10.00.')
+  service.close()
+})

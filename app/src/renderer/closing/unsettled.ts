@@ -29,5 +29,7 @@ const warning = (label: string, items: Markup[]): Markup =>
   finding(
     'medium',
     label,
-    html`<ul class="unfinished">${items.map((item) => html`<li>${item}</li>`)}</ul> ${button('open banking', leadsTo('banking'), 'sm')}`,
+    html`<ul class="unfinished">${items.map(
+      (item) => html`<li>${item} ${button('open banking', leadsTo('banking'), 'sm')}</li>`,
+    )}</ul>`,
   )
