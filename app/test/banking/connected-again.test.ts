@@ -76,6 +76,10 @@ test('a clearing account keeps its processor, also while that is disconnected', 
   change(db, 'DELETE FROM card_links WHERE id = ?', again)
   expect(() => linkProcessor(db, taken)).toThrow('has the payments of stripe')
   expect(clearingFor(db, 'stripe').code).toBe('1150')
+  // Whoever wants another account for it gets only what is new.
+  card.state.movements.push(charge('txn_2'))
+  const moved = linkProcessor(db, { processor: 'stripe', accountCode: '1400' })
+  expect(await sync(moved)).toMatchObject({ fetched: 2, imported: 2, duplicates: 2 })
 })
 
 test('payments on links go to the account of Stripe, whoever was connected first', () => {
@@ -187,7 +191,7 @@ test('what the bank corrects or withdraws is changed where it waits, and its dif
   ])
   bank.state.transactions = [waits, posted, gone, goneToo] as object[]
   await sync()
-  postBankRow(db, { rowId: 2, categoryCode: '6400' })
+  const { entryId } = postBankRow(db, { rowId: 2, categoryCode: '6400' })
   postBankRow(db, { rowId: 4, categoryCode: '6400' })
 
   bank.state.transactions = [
@@ -215,13 +219,22 @@ test('what the bank corrects or withdraws is changed where it waits, and its dif
   expect(await sync()).toMatchObject({ imported: 0, corrections: [] })
   expect(listed()).toEqual(followed)
 
+  // Once its entry is taken back, the fuel waits again beside its difference, and not twice.
+  reverseEntry(db, entryId, { date: '2026-10-06' })
+  await sync()
+  expect(listed().filter(([, words]) => String(words).endsWith('Fuel'))).toEqual([
+    ['new', 'Fuel', -4000],
+    ['new', 'Corrected by the bank: Fuel', -700],
+  ])
+  postBankRow(db, { rowId: 2, categoryCode: '6400' })
+
   // The hotel comes anew under another number and on another day. The fuel is right after all.
   bank.state.transactions = [
     { ...posted },
     { ...goneToo, id: 'b-3', date: '2026-10-09', description: 'HOTEL SEA VIEW' },
   ]
   bank.state.removed = []
-  await sync()
+  expect((await sync()).corrections.map(({ became }) => became)).toEqual(['right again', 'right again'])
   expect(listed().filter(([, words]) => /Fuel|Hotel/i.test(String(words)))).toEqual([
     ['posted', 'Fuel', -4000],
     ['posted', 'HOTEL SEA VIEW', -9000],

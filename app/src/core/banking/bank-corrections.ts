@@ -8,14 +8,14 @@ import type { BankLinkRow } from './bank-links'
 import { type BankRow, IS_FED } from './bank-rows'
 import { ignoreBankRow } from './deciding'
 import { plain } from './said-before'
-import { asColumns, historyFor, suggestionsFrom } from './suggestions'
+import { suggestAnew } from './suggestions'
 
 /** What the bank has changed, for the person to read. */
 export interface Correction extends Pick<StatementRow, 'date' | 'description'> {
   wasCents: number
   /** 0 if the bank has withdrawn it. */
   amountCents: number
-  became: 'changed' | 'set aside' | 'difference waits'
+  became: 'changed' | 'set aside' | 'difference waits' | 'right again'
 }
 
 /** The difference to a movement that is in the books, as a row to bring in. */
@@ -43,11 +43,14 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   const now = new Map(told.map((row) => [row.reference, row]))
   const corrections: Correction[] = []
   const differences: Difference[] = []
+  const changed: Pick<BankRow, 'id' | 'description' | 'reference'>[] = []
   for (const row of rowsNumbered(db, accountId, [...now.keys(), ...withdrawn])) {
     const said = now.get(row.reference) ?? null
     const became = row.entry_id === null ? followWaiting(db, row, said) : followBooked(db, row, said, differences)
     if (became) corrections.push(correctionOf(row, said, became))
+    if (became === 'changed') changed.push({ ...row, ...said })
   }
+  suggestAnew(db, accountId, changed)
   return { corrections, differences }
 }
 
@@ -55,34 +58,40 @@ type Became = Correction['became'] | null
 
 /** Changes a row that is not in the books, or sets it aside. One that was set aside before stays so. */
 function followWaiting(db: Books, row: FollowedRow, said: StatementRow | null): Became {
+  // If its entry was reversed, what the bank had changed by then may still be in the books.
+  const amount = (said?.amount ?? 0) - row.correctedCents
   const waits = row.status === 'new'
-  if (!said) {
+  if (!said && !amount) {
     if (waits) ignoreBankRow(db, { rowId: row.id, reason: 'The bank has withdrawn it.' })
     return waits ? 'set aside' : null
   }
-  if (row.amount_cents === said.amount && hasWords(row, said)) return null
-  const suggestion = suggestionsFrom(historyFor(db, row.account_id))(said)
-  update(db, 'bank_rows', row.id, { ...wordsOf(said), amount_cents: said.amount, ...asColumns(suggestion) })
+  if (row.amount_cents === amount && hasWords(row, said)) return null
+  update(db, 'bank_rows', row.id, { ...wordsOf(row, said), amount_cents: amount })
   return waits ? 'changed' : null
 }
 
 /** Leaves the amount of a row that is in the books, and adds what is missing there to the differences. */
 function followBooked(db: Books, row: FollowedRow, said: StatementRow | null, differences: Difference[]): Became {
   // By its day and words, the next connection to the bank recognises it.
-  if (said && !hasWords(row, said)) update(db, 'bank_rows', row.id, wordsOf(said))
-  if (said && isMended(db, row, said)) update(db, 'bank_rows', row.id, { amount_cents: said.amount })
-  else {
-    const difference = differenceTo(db, row, said)
-    if (difference?.amount) differences.push({ row: difference, rowId: row.id })
-    if (difference) return 'difference waits'
+  if (!hasWords(row, said)) update(db, 'bank_rows', row.id, wordsOf(row, said))
+  if (said && isMended(db, row, said)) {
+    update(db, 'bank_rows', row.id, { amount_cents: said.amount })
+    return null
   }
-  return null
+  const difference = differenceTo(db, row, said)
+  if (!difference) return null
+  if (!difference.amount) return 'right again'
+  differences.push({ row: difference, rowId: row.id })
+  return 'difference waits'
 }
 
-const hasWords = (row: FollowedRow, { date, description }: StatementRow): boolean =>
-  row.txn_date === date && plain(row.description) === plain(description)
+const hasWords = (row: FollowedRow, said: StatementRow | null): boolean =>
+  !said || (row.txn_date === said.date && plain(row.description) === plain(said.description))
 
-const wordsOf = ({ date, description }: StatementRow) => ({ txn_date: date, description })
+const wordsOf = ({ txn_date, description }: FollowedRow, said: StatementRow | null) => ({
+  txn_date: said?.date ?? txn_date,
+  description: said?.description ?? description,
+})
 
 const rowsNumbered = (db: Books, accountId: number, numbers: string[]): FollowedRow[] =>
   rows(

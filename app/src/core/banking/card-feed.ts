@@ -13,6 +13,7 @@ import type { StatementRow } from '../statements/rows'
 import { feeReference } from './bank-rows'
 import { type CardLinkRow, existingCardLink, feeWords, unlinkProcessor } from './card-links'
 import { bringIn, type FeedMovement, feedClient, readMovement, type Unreadable } from './feeds'
+import { numbersFed } from './row-identity'
 
 const ask = feedClient('/api/card/', {
   KEY_REJECTED: 'Stripe refused the key this service is holding. It may have been rolled or revoked.',
@@ -106,7 +107,7 @@ export async function syncCard(db: Books, { linkId }: { linkId: number }, by: In
   const link = existingCardLink(db, linkId)
   const movements = listIn(news.movements, 'The service')
   const { rows, payouts, skipped } = rowsFrom(movements, feeWords(db, link), isRecorded)
-  const brought = bringIn(db, link.account_id, `${processor} feed`, rows)
+  const brought = bringInOnce(db, link, rows)
   // Only after the import: if that fails, the next visit has to start from the same place again.
   goOn(db, link, news, payouts)
   const { fees, payouts: tellsPayouts } = news.reports ?? {}
@@ -120,6 +121,16 @@ export async function syncCard(db: Books, { linkId }: { linkId: number }, by: In
     balanceAtProcessor: wholeNumber(news.balanceCents),
     reports: { fees: fees !== false, payouts: tellsPayouts !== false },
   }
+}
+
+/** Brings in what the same feed has not brought to another clearing account before. */
+function bringInOnce(db: Books, { processor, account_id: accountId }: CardLinkRow, rows: StatementRow[]) {
+  const feed = `${processor} feed`
+  const where = 'r.account_id <> @accountId AND b.source_name = @feed'
+  const elsewhere = numbersFed(db, rows, where, { accountId, feed })
+  const left = rows.filter(({ reference }) => !elsewhere.has(reference))
+  const { imported, duplicates } = bringIn(db, accountId, feed, left)
+  return { imported, duplicates: duplicates + rows.length - left.length }
 }
 
 function goOn(db: Books, link: CardLinkRow, { cursor, reports }: CardNews, payouts: Payout[]): void {

@@ -22,7 +22,7 @@ interface KnownRow extends Pick<StatementRow, 'date' | 'description' | 'referenc
 
 /** Gives the rows that a link tells anew their new numbers. `withdrawn` has the numbers that the bank has taken back. */
 export function takeNewNumbers(db: Books, link: BankLinkRow, told: StatementRow[], withdrawn: Set<string>): void {
-  const numbers = numbersFed(db, link.account_id, told)
+  const numbers = numbersFed(db, told, 'r.account_id = @accountId', { accountId: link.account_id })
   const fresh = told.filter(({ reference }) => reference && !numbers.has(reference))
   if (!fresh.length) return
   const open = rowsNear(db, link, fresh).filter(

@@ -1,7 +1,7 @@
 /** Gives each row of a statement an identity, so that it is imported only once, however often the bank reports it. */
 import { addDays, daysBetween } from '../dates'
 import { shaOfText } from '../fingerprint'
-import { type Books, rows } from '../ledger/books'
+import { type Books, type NamedValues, rows } from '../ledger/books'
 import { normalizeMemo } from '../ledger/warnings'
 import type { StatementRow } from '../statements/rows'
 import { IS_FED } from './bank-rows'
@@ -32,7 +32,7 @@ function byNumbers(db: Books, accountId: number, told: StatementRow[], isFed: bo
     db,
     counted.map(({ hash }) => hash),
   )
-  const numbers = isFed ? numbersFed(db, accountId, told) : new Set<string>()
+  const numbers = isFed ? numbersFed(db, told, 'r.account_id = @accountId', { accountId }) : new Set<string>()
   return counted.map((each) => {
     const identity = identityOf(db, accountId, each, known)
     const wasFed = numbers.has(each.reference)
@@ -65,16 +65,15 @@ const cameBefore = (db: Books, hashes: string[]): Map<string, Movement> =>
     ).map(({ hash, ...movement }) => [hash, movement]),
   )
 
-/** The references that feeds of the account have brought before. */
-export const numbersFed = (db: Books, accountId: number, told: StatementRow[]): Set<string> =>
+/** Which of the rows' references feeds have brought before. `where` says in SQL to which rows `r` and batches `b`. */
+export const numbersFed = (db: Books, told: StatementRow[], where: string, values: NamedValues): Set<string> =>
   new Set(
     rows<{ reference: string }>(
       db,
-      `SELECT reference FROM json_each(?) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
+      `SELECT reference FROM json_each(@references) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
          CROSS JOIN import_batches b ON b.id = r.batch_id
-       WHERE r.account_id = ? AND ${IS_FED}`,
-      JSON.stringify(told.map(({ reference }) => reference)),
-      accountId,
+       WHERE ${IS_FED} AND ${where}`,
+      { ...values, references: JSON.stringify(told.map(({ reference }) => reference)) },
     ).map(({ reference }) => reference),
   )
 

@@ -150,9 +150,14 @@ export function suggestForAlike(
     isAnew ? 1 : 0,
     account_id,
   ).filter((row) => normalizeMemo(row.description) === words)
-  if (!alike.length) return
-  const suggest = suggestionsFrom(historyFor(db, account_id))
-  for (const { id, ...told } of alike) update(db, 'bank_rows', id, asColumns(suggest(told)))
+  suggestAnew(db, account_id, alike)
+}
+
+/** Gives rows of an account their suggestions, in place of those that they had. */
+export function suggestAnew(db: Books, accountId: number, rows: (Told & { id: number })[]): void {
+  if (!rows.length) return
+  const suggest = suggestionsFrom(historyFor(db, accountId))
+  for (const { id, ...told } of rows) update(db, 'bank_rows', id, asColumns(suggest(told)))
 }
 
 /** A suggestion as a bank row keeps it. */

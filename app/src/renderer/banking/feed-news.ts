@@ -27,6 +27,7 @@ const BECAME: Record<Correction['became'], string> = {
   changed: 'changed in the list',
   'set aside': 'withdrawn, so set aside',
   'difference waits': 'posted before, so the difference waits for review',
+  'right again': 'as it was posted',
 }
 
 /** Names the transactions that the bank has corrected or withdrawn, unless there are none. */
