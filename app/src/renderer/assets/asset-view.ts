@@ -36,7 +36,7 @@ export const showAsset = (id: number): Promise<void> =>
           ${card('Acquired', acquired_date)} ${card('Cost', money(cost_cents))}
           ${card('Method', METHOD_LABEL[method] ?? method)}
         </div>
-        ${disposed_date && note(`Disposed of on ${disposed_date}.`, 'warn')}
+        ${disposed_date && note(`Disposed of on ${disposed_date}. If that was a mistake, reverse its entry in the journal.`, 'warn')}
         ${voided_on && note('Recorded by mistake, so it is off the register.', 'warn')}
         ${schedule.length ? scheduleOf(schedule) : note('This asset is not depreciated.')}`,
       buttons:
