@@ -1,7 +1,7 @@
 /** Random events in payroll and time. */
 import { addDays } from '../../src/core/dates'
 import { jobList } from '../../src/core/job-costing/job-profit'
-import { JOB_TAGGED, tagToJob } from '../../src/core/job-costing/job-tagging'
+import { JOB_TAGGED, jobOn, tagToJob } from '../../src/core/job-costing/job-tagging'
 import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
@@ -108,7 +108,13 @@ export const happenings: RoomDays['happenings'] = {
   },
   'a job put on something': {
     often: 4,
-    happen: (db, by) => void tagToJob(db, { table: by.pick(JOB_TAGGED), id: 1 + by.below(60), jobId: anyJob(by) }),
+    happen(db, by) {
+      const [table, id] = [by.pick(JOB_TAGGED), 1 + by.below(60)]
+      const jobId = jobOn(db, { table, id })
+      tagToJob(db, { table, id, jobId: anyJob(by) })
+      return () => tagToJob(db, { table, id, jobId })
+    },
+    changesClosed: { wages: 'What is put on a job was for that job all along.' },
     earns: ['No estimate', 'No invoice', 'No bill', 'No journal_line', 'No pay_run_line'],
   },
 }

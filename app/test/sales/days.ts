@@ -118,7 +118,10 @@ export const happenings: RoomDays['happenings'] = {
   },
   'credit taken off again': {
     often: 1,
-    happen: (db) => void unapplyCredit(db, value(db, 'SELECT MAX(id) FROM credit_applications') ?? 0),
+    happen(db) {
+      const standing = 'SELECT MAX(id) FROM credit_applications WHERE taken_off_on IS NULL'
+      unapplyCredit(db, value(db, standing) ?? 0)
+    },
     earns: ['No credit application 0'],
   },
   'a refund': {
