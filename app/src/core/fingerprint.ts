@@ -1,8 +1,8 @@
 /** Hashes texts and files, to tell whether their content is the same. */
-import { createHash } from 'node:crypto'
+import { createHash, hash } from 'node:crypto'
 import { openOrdinary } from './ordinary-files'
 
-export const shaOfText = (text: unknown): string => createHash('sha256').update(String(text)).digest('hex')
+export const shaOfText = (text: unknown): string => hash('sha256', String(text))
 
 export const shaOfBytes = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 

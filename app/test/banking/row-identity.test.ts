@@ -102,6 +102,33 @@ test('another export of the bank, without the numbers, tells of the same movemen
   expect(commitImport(db, read(['Day', 'Number', 'Sum'], [coffee], null)).imported).toBe(0)
 })
 
+test('another export of the bank tells of the same movements, whichever columns somebody has chosen', () => {
+  const long = ['Booked', 'Valued', 'Kind', 'Payee', 'Amount']
+  const short = ['Day', 'Who', 'Sum']
+  const bringBy = (headings: string[], body: string[][], chosen = {}) => {
+    const proposed = guessMapping(headings, body)
+    const told = body.map((cells, at) => ({ line: at + 2, cells }))
+    const reading = { headings, dateOrder: 'ymd' as const, flipSign: false, proposed }
+    const { rows } = normalizeRows(told, { ...proposed, ...chosen }, reading)
+    const file = { sourceName: 'bank.csv', fileSha: 'f0', dateHeading: headings[{ ...proposed, ...chosen }.date ?? -1] }
+    return commitImport(db, { accountId: bank, rows, ...file }).imported
+  }
+  const [coffee, bakery] = ['Café Solvej', 'Oakfield Bakery'].map((payee) => ({
+    long: ['2026-03-16', '2026-03-18', 'CARD', payee, '-3.00'],
+    short: ['2026-03-16', payee, '-3.00'],
+  }))
+  if (!coffee || !bakery) throw new Error('Two movements are needed')
+  const byHand = { date: 1, description: 2 }
+  expect([bringBy(long, [coffee.long], byHand), bringBy(short, [coffee.short])]).toEqual([1, 0])
+  // It has the same day, kind and amount, and is another movement all the same.
+  expect([bringBy(long, [bakery.long], byHand), bringBy(short, [coffee.short, bakery.short])]).toEqual([1, 0])
+  const later = {
+    long: ['2026-03-20', '2026-03-23', 'CARD', 'Rent', '-900.00'],
+    short: ['2026-03-20', 'Rent', '-900.00'],
+  }
+  expect([bringBy(short, [later.short]), bringBy(long, [later.long], byHand)]).toEqual([1, 0])
+})
+
 test('in a feed the number says all, however the bank words the transaction next time', () => {
   const fed = (reference: string, description: string, amount = -300) => ({
     ...numbered('', '2026-01-05', amount, description),

@@ -25,6 +25,8 @@ export interface BankRow {
   connection: string
   /** For what the bank has changed of a movement later: the row that was in the books by then. */
   corrects_row_id: number | null
+  /** All that a table said of the row, as `saidOf` writes it. */
+  said: string
 }
 
 /** SQL for whether an import batch `b` came with a feed. Only a batch from a file has a file's hash. */

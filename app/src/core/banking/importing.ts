@@ -9,6 +9,7 @@ import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
 import { paidWages } from './expected'
 import { type IdentifiedRow, identified } from './row-identity'
+import { saidOf } from './said-before'
 import { asColumns, historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
 /** A row whose money seems to be in an entry already. */
@@ -108,6 +109,7 @@ export interface ImportPlan {
 
 interface PlannedRow extends IdentifiedRow {
   suggestion: Suggestion | null
+  said: string
 }
 
 /** Tells which rows are new, and suggests an account for each of those. Writes nothing. */
@@ -119,9 +121,10 @@ export function planImport(db: Books, { accountId, rows, fileSha }: Omit<NewBatc
   const suggest = suggestionsFrom(historyFor(db, id))
   return {
     madeFor,
-    rows: identified(db, id, rows, !fileSha).map((row) => ({
+    rows: identified(db, id, rows, !fileSha).map((row, at) => ({
       ...row,
       suggestion: row.isKnown ? null : suggest(row),
+      said: row.isKnown ? '' : saidOf(rows[at] ?? row),
     })),
   }
 }
@@ -163,6 +166,7 @@ export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): 
         row_sha256: row.hash,
         ...asColumns(row.suggestion),
         connection: batch.connection ?? '',
+        said: row.said,
       })
     }
     const [imported, skipped] = [fresh.length, rows.length - fresh.length]

@@ -151,6 +151,7 @@ function readHeld(file: HeldFile, { mapping, dateOrder, flipSign }: StatementRea
     headings: file.table.columns,
     dateOrder: orderFrom(dateOrder, file.table, columns),
     flipSign: flips,
+    proposed: file.table.mapping,
   })
 }
 

@@ -56,6 +56,8 @@ export const tables: Tables = {
       connection: "TEXT NOT NULL DEFAULT ''",
       /** For what the bank has changed of a movement later: the row that was in the books by then. */
       corrects_row_id: 'INTEGER REFERENCES bank_rows (id)',
+      /** For a row of a table: what the bank said of it, whichever columns were chosen. `saidOf` writes it. */
+      said: "TEXT NOT NULL DEFAULT ''",
     },
     indexes: {
       ix_bank_rows_status: '(status, txn_date)',
