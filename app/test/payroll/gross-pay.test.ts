@@ -175,3 +175,7 @@ test.each([
 ])('%s has the workweeks of its kind of period', (_, from, to, starts) => {
   expect(workweeksIn(from, to)).toEqual(starts)
 })
+
+test('a period that lasts until the year 9999 keeps nobody waiting for its workweeks', () => {
+  expect(workweeksIn('2027-02-01', '9999-12-31').length).toBeLessThan(100)
+})

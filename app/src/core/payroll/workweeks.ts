@@ -24,11 +24,14 @@ export function workweekOf(date: string, weekStartsOn: number): string {
   return dateOf(firstStart + weeks * 7)
 }
 
+/** More than the longest pay period has. Another program may give a period that lasts until the year 9999. */
+const WEEKS_MAX = 60
+
 /** The first days of all workweeks that overlap a period. */
 export function workweeksIn(periodStart: string, periodEnd: string): string[] {
   const first = firstWorkweek(periodStart, periodEnd)
   const count = Math.floor((dayNumber(periodEnd) - dayNumber(first)) / 7) + 1
-  return Array.from({ length: Math.max(1, count) }, (_, weeks) => workweekAfter(first, weeks))
+  return Array.from({ length: Math.min(Math.max(1, count), WEEKS_MAX) }, (_, weeks) => workweekAfter(first, weeks))
 }
 
 export const firstWorkweek = (periodStart: string, periodEnd: string): string =>
