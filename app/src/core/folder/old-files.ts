@@ -32,9 +32,9 @@ const DATED = new RegExp(`^${WHOLLY} (\\d{4}-\\d\\d-\\d\\d) (\\d\\d)\\.(\\d\\d)\
 /** The old files in a folder that a backup of the new one has made superfluous; null when there are none. */
 export function oldFilesIn(folder: string, backedUpAt: string | undefined): OldFiles | null {
   if (!backedUpAt) return null
-  const names = readdirSync(folder).filter((name) => {
-    const [, day, hour, minute, second] = DATED.exec(name) ?? []
-    return day !== undefined && `${day}T${hour}:${minute}:${second}Z` < backedUpAt
+  const names = readdirSync(folder, { withFileTypes: true }).flatMap((found) => {
+    const [name, day, hour, minute, second] = DATED.exec(found.name) ?? []
+    return name && found.isFile() && `${day}T${hour}:${minute}:${second}Z` < backedUpAt ? name : []
   })
   const bytes = names.reduce((sum, name) => sum + statSync(join(folder, name)).size, 0)
   return names.length ? { names, bytes } : null
