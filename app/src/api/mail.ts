@@ -1,7 +1,7 @@
 /** The operations of mail: the business's mail account, and sending invoices and quotes. */
 import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
-import { type OutgoingMail, sendMailMessage, sentFor } from '../core/mail/sending'
+import { type OutgoingMail, sendMailMessage, sentFor, unansweredFor } from '../core/mail/sending'
 import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
 import { linkFor } from '../core/pay-links/links'
@@ -30,6 +30,7 @@ export const mail = {
     setMailPassword(requireCompany().db, password, host.secrets),
   'mail:forget': onBooks(forgetMailPassword),
   'mail:sentFor': onBooks(sentFor),
+  'mail:unanswered': onBooks(unansweredFor),
 
   /** Sends a test message to the business's own address. */
   async 'mail:test'({ host, requireCompany }: Engine) {
@@ -48,7 +49,11 @@ export const mail = {
     )
   },
 
-  async 'mail:invoice'(engine: Engine, { id, to, payUrl }: Mailing & { payUrl?: string | null }) {
+  /** Refuses while an earlier mail of the invoice may still arrive, unless it is told to send it `again`. */
+  async 'mail:invoice'(
+    engine: Engine,
+    { id, to, payUrl, again }: Mailing & { payUrl?: string | null; again?: boolean },
+  ) {
     const { db } = engine.requireCompany()
     const invoice = existingInvoice(db, id)
     const { number, status } = invoice
@@ -59,7 +64,8 @@ export const mail = {
       )
     }
     const payAt = payUrl ?? (await addressToPay(db, invoice.id, engine))
-    return sendDocument(engine, 'invoice', invoice, to, (who) => invoiceMessage(invoice, who, payAt))
+    const words = (who: string) => invoiceMessage(invoice, who, payAt)
+    return sendDocument(engine, 'invoice', invoice, { to, again: again === true }, words)
   },
 
   async 'mail:quote'(engine: Engine, { id, to, acceptUrl }: Mailing & { acceptUrl?: string | null }) {
@@ -67,7 +73,7 @@ export const mail = {
     const quote = getEstimate(db, id)
     if (!quote) throw new Error(`No quote ${id}`)
     if (acceptUrl) throw new Error('There is no page on which a quote could be accepted, so no address goes with it.')
-    const sent = await sendDocument(engine, 'estimate', quote, to, (who) => quoteMessage(quote, who))
+    const sent = await sendDocument(engine, 'estimate', quote, { to, again: true }, (who) => quoteMessage(quote, who))
     // A draft that was mailed counts as sent. The books may have been closed while it went out.
     if (db.open && getEstimate(db, id)?.status === 'draft') sendEstimate(db, { estimateId: id })
     return sent
@@ -79,7 +85,7 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
   { requireCompany, host }: Engine,
   kind: Kind,
   document: PrintedDocuments[Kind] & ById & Addressee,
-  to: string | null | undefined,
+  { to, again }: Pick<Mailing, 'to'> & Pick<OutgoingMail, 'again'>,
   wordsFrom: (who: string) => Words,
 ) {
   const company = requireCompany()
@@ -102,6 +108,7 @@ async function sendDocument<Kind extends 'invoice' | 'estimate'>(
       ...wordsFrom(name),
       kind: word,
       refId: id,
+      again,
       to: address,
       toName: customer_name,
       attachments: [{ filename: `${name} ${word} ${number}.pdf`, contentType: 'application/pdf', content }],

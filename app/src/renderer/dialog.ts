@@ -120,6 +120,9 @@ export const redrawSheets = () =>
 /** Marks the form around an element as changed, so that closing it asks first. */
 export const touch = (place: Element): void => place.closest('.sheet')?.classList.add('touched')
 
+/** Lets the form around an element be closed without a question, since nothing in it would be lost. */
+export const untouch = (place: Element): void => place.closest('.sheet')?.classList.remove('touched')
+
 const isTouched = ({ element }: Layer): boolean => element.matches('.form.touched')
 
 /** Whether closing the window now would lose something that was typed. */

@@ -40,6 +40,8 @@ export async function startMailServer(options: SMTPServerOptions = {}) {
   return {
     received,
     port: (listening.address() as AddressInfo).port,
+    /** Breaks off every conversation. */
+    hangUp: () => server.connections.forEach(({ _socket }) => void _socket.destroy()),
     stop: () => new Promise<void>((stopped) => server.close(stopped)),
   }
 }

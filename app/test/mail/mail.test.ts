@@ -177,6 +177,31 @@ test('what cannot be sent is refused, and is not in the list', async () => {
   expect(await api.call('mail:sentFor', { kind: 'invoice', refId: invoice })).toEqual([])
 })
 
+test('an invoice that may have arrived goes out a second time only when that is asked for', async () => {
+  await setUp()
+  const id = await invoiceFor(1)
+  const hasty = await startMailServer({
+    onData: (stream) => void stream.resume().on('end', () => hasty.hangUp()),
+  })
+  await api.call('mail:save', { from: ACCOUNT.user, host: 'localhost', port: hasty.port })
+  await expect(api.call('mail:invoice', { id })).rejects.toThrow(
+    'The mail server closed the connection. It had the whole message by then, which may arrive all the same',
+  )
+  await hasty.stop()
+  await setUp()
+  const doubts = () => api.call('mail:unanswered', { kind: 'invoice', refId: id })
+  expect([await doubts(), await api.call('mail:sentFor', { kind: 'invoice', refId: id })]).toMatchObject([
+    [{ to_address: 'ola@example.com' }],
+    [],
+  ])
+  await expect(api.call('mail:invoice', { id })).rejects.toThrow('Ask there before you send it again.')
+  expect(server.received).toEqual([])
+  await api.call('mail:invoice', { id, again: true })
+  expect([server.received.length, await doubts()]).toEqual([1, []])
+  const twice = [1, 2].map(() => api.call('mail:invoice', { id }))
+  expect((await Promise.allSettled(twice)).map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+})
+
 test('mail that a server has taken counts as sent, also when it cannot be noted any more', async () => {
   await setUp()
   const id = await invoiceFor(1)

@@ -61,6 +61,14 @@ test.each<[string, SMTPServerOptions]>([
   expect([mail?.headers.has('bcc'), mail?.headers.has('x-evil')]).toEqual([false, false])
 })
 
+test('a server that looks through a message for long is waited for', async () => {
+  const server = await startMailServer({
+    onData: (stream, _, done) => void stream.on('end', () => setTimeout(done, 900)).resume(),
+  })
+  await sendMail(mailTo(server.port, { timeout: 300 }))
+  await server.stop()
+})
+
 test('a plain message is text alone', () => {
   const message = buildMessage({ from: 'a@b.example', to: 'c@d.example', subject: 'Hei', text: 'Hei' }, new Date(0))
   expect(message.split('\r\n')).toEqual([

@@ -210,7 +210,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['share', 'read', 'activity', 'no key'],
     ['mail', 'write', 'settings test'],
     ['mail', 'write', 'invoice quote', 'sends sales'],
-    ['mail', 'read', 'guess sentFor'],
+    ['mail', 'read', 'guess sentFor unanswered'],
     ['mail', 'company.manage', 'save'],
     ['mail', 'company.manage', 'password', 'here'],
     ['mail', 'write', 'forget', 'no key'],

@@ -5,15 +5,17 @@
 import type { ConnectionOptions } from 'node:tls'
 import type { SecretStore } from '../host'
 import { textOf } from '../input'
-import { type Books, insert, rows } from '../ledger/books'
+import { type Books, change, insert, rows, transact } from '../ledger/books'
 import { buildMessage, type Letter } from './message'
 import { emailFrom, mailPassword, mailSettings } from './settings'
-import { sendMail } from './smtp'
+import { sendMail, Unanswered } from './smtp'
 
 export interface OutgoingMail extends Pick<Letter, 'to' | 'toName' | 'subject' | 'text' | 'html' | 'attachments'> {
   kind: 'invoice' | 'quote' | 'test'
   /** The invoice or the quote that it is about. */
   refId?: number
+  /** Whether it goes out even if an earlier mail about the same may still arrive. */
+  again?: boolean
 }
 
 /** What sending needs from this computer. */
@@ -22,7 +24,7 @@ export interface Means {
   tls?: ConnectionOptions
 }
 
-export async function sendMailMessage(db: Books, { kind, refId, ...letter }: OutgoingMail, means: Means) {
+export async function sendMailMessage(db: Books, { kind, refId, again, ...letter }: OutgoingMail, means: Means) {
   const { from, fromName, replyTo, host, port, user } = mailSettings(db)
   if (!from) throw new Error('No sending address is set up yet.')
   if (!host) throw new Error('No mail server is set up yet.')
@@ -32,9 +34,46 @@ export async function sendMailMessage(db: Books, { kind, refId, ...letter }: Out
     throw new Error('The mail password is not available on this computer. Put it in again under Email.')
   }
   const message = buildMessage({ ...letter, from, fromName, replyTo, to })
-  await sendMail({ host, port, user, pass, from, to: [to], message, tls: means.tls })
-  noteSent(db, { kind, ref_id: refId ?? null, to_address: to, subject: letter.subject })
+  const about = { kind, ref_id: refId ?? null, to_address: to }
+  if (!again) refuseIfUnanswered(db, about)
+  // Noted before it goes out, so that it is known even if the program ends before the server has answered.
+  const noteId = insert(db, 'mail_unanswered', about)
+  try {
+    await sendMail({ host, port, user, pass, from, to: [to], message, tls: means.tls })
+  } catch (failure) {
+    if (failure instanceof Unanswered) {
+      throw new Error(
+        `${failure.message} It had the whole message by then, which may arrive all the same: ask ${to} before you send it again.`,
+      )
+    }
+    whileOpen(() => change(db, 'DELETE FROM mail_unanswered WHERE id = ?', noteId))
+    throw failure
+  }
+  whileOpen(() => noteSent(db, { ...about, subject: letter.subject }))
   return { sent: true, to, encrypted: true }
+}
+
+/** A mail that was begun, and of which nobody knows whether it will arrive. */
+export interface UnansweredMail {
+  to_address: string
+  begun_at: string
+}
+
+/** The mail about an invoice or a quote whose fate is unknown, the newest first. */
+export const unansweredFor = (db: Books, { kind, refId }: { kind: string; refId: number | null }): UnansweredMail[] =>
+  rows(
+    db,
+    'SELECT to_address, begun_at FROM mail_unanswered WHERE kind = ? AND ref_id = ? ORDER BY id DESC',
+    kind,
+    refId,
+  )
+
+function refuseIfUnanswered(db: Books, { kind, ref_id: refId }: Pick<SentMail, 'kind' | 'ref_id'>): void {
+  const [last] = unansweredFor(db, { kind, refId })
+  if (!last) return
+  throw new Error(
+    `This ${kind} was mailed to ${last.to_address} on ${last.begun_at.slice(0, 10)}, and the mail server has not said whether it will arrive. Ask there before you send it again.`,
+  )
 }
 
 interface SentMail {
@@ -45,11 +84,20 @@ interface SentMail {
 }
 
 function noteSent(db: Books, sent: SentMail): void {
-  try {
+  const { kind, ref_id, to_address } = sent
+  transact(db, () => {
     insert(db, 'mail_sent', { ...sent })
+    const same = 'kind = ? AND ref_id IS ? AND to_address = ?'
+    change(db, `DELETE FROM mail_unanswered WHERE ${same}`, kind, ref_id, to_address)
+  })
+}
+
+/** Notes what has become of a mail. */
+function whileOpen(note: () => void): void {
+  try {
+    note()
   } catch {
-    // The company was closed meanwhile, or the disk is full. The mail has gone out all the same: an error here would
-    // make somebody send it again.
+    // The company was closed meanwhile, or the disk is full. An error here would hide whether the mail has gone out.
   }
 }
 

@@ -10,8 +10,13 @@ import { reasonOf } from '../failures'
 import { Conversation } from './conversation'
 
 const PATIENCE_MS = 20_000
+/** Servers may look through a message for a long time before they accept it. */
+const PATIENCE_WITH_MESSAGE_MS = 600_000
 /** On this port, the connection is encrypted from the start. */
 const ENCRYPTED_PORT = 465
+
+/** The server has the whole message, and has not said whether it will deliver it. */
+export class Unanswered extends Error {}
 
 export interface Mail {
   host: string
@@ -26,7 +31,7 @@ export interface Mail {
   to: string[]
   /** The whole message, its headers too. */
   message: string
-  /** How long the server may be silent, in milliseconds. */
+  /** How long the server may be silent, in milliseconds. Once it has the message, it may be for much longer. */
   timeout?: number
   tls?: ConnectionOptions
 }
@@ -109,8 +114,15 @@ async function handOver(talk: Conversation, message: string): Promise<void> {
   await talk.say('DATA', [354])
   // A full stop alone on its line would end the message there, so each line that begins with one gets another.
   const text = `\r\n${message.replace(/\r?\n/g, '\r\n')}`.replaceAll('\r\n.', '\r\n..').slice(2)
-  talk.socket.write(`${text}\r\n.\r\n`)
-  const reply = await talk.read()
+  let isAway = false
+  talk.socket.write(`${text}\r\n.\r\n`, (failure) => {
+    if (failure) return
+    isAway = true
+    talk.socket.setTimeout(PATIENCE_WITH_MESSAGE_MS)
+  })
+  const reply = await talk.read().catch((failure: Error) => {
+    throw isAway ? new Unanswered(failure.message) : failure
+  })
   if (reply.code !== 250) talk.end(`The mail server would not take the message: ${reply.text}`)
   // The server has accepted the message, so its answer to QUIT does not matter.
   talk.socket.write('QUIT\r\n')
