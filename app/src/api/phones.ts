@@ -6,7 +6,7 @@ import { type Engine, onBooks, reachingOut } from './engine'
 
 export const phones = {
   'phone:status': (engine: Engine) => phoneStatus(engine.requireCompany().db, engine),
-  'phone:list': onBooks((db) => listPhones(db)),
+  'phone:list': ({ host, requireCompany }: Engine) => listPhones(requireCompany().db, host.secrets),
   'phone:pair': reachingOut(pairPhone),
   'phone:unpair': reachingOut(unpairPhone),
   'phone:waiting': reachingOut((db, _, by) => waitingReceipts(db, by)),

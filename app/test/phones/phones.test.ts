@@ -54,7 +54,7 @@ test('a phone is paired by an address that the service never sees, and can be ta
   await expect(unpairPhone(db, { phoneId: 1 }, by)).rejects.toThrow('No phone 1')
 })
 
-test('a phone is paired only if it can send, and not removed while it could go on sending', async () => {
+test('a phone is paired only if it can send, and removed also where the service cannot be told', async () => {
   const pair = (label = '', keeper = by) => pairPhone(db, { label }, keeper)
   const withoutStore = { ...by, host: hostWith({ fetch: service.fetch }) }
   await expect(pair('', withoutStore)).rejects.toThrow('This computer cannot store a key securely')
@@ -74,9 +74,11 @@ test('a phone is paired only if it can send, and not removed while it could go o
 
   service.trouble.clear()
   await pair()
-  await expect(unpairPhone(db, { phoneId: 1 }, withoutStore)).rejects.toThrow('it would go on sending')
-  change(db, "UPDATE phones SET token_wrapped = ''")
-  await unpairPhone(db, { phoneId: 1 }, withoutStore)
+  await pair()
+  change(db, "UPDATE phones SET token_wrapped = '' WHERE id = 2")
+  for (const phoneId of [1, 2]) {
+    expect(await unpairPhone(db, { phoneId }, withoutStore)).toMatchObject({ unpaired: true, stillSends: true })
+  }
   setCloudSettings(db, { endpoint: '' })
   await expect(take()).rejects.toThrow('No service address is set.')
   expect(phoneStatus(db, withoutStore)).toMatchObject({

@@ -32,11 +32,19 @@ interface PhoneRow {
   unreached_at: string | null
 }
 
-export type ListedPhone = Omit<PhoneRow, 'token_wrapped' | 'key_wrapped' | 'endpoint'>
+export interface ListedPhone extends Omit<PhoneRow, 'token_wrapped' | 'key_wrapped' | 'endpoint'> {
+  /** Whether this computer can open what the phone sends. One that did not pair it cannot. */
+  isReadable: boolean
+}
 
 /** The paired phones, the newest first, without their secrets. */
-export const listPhones = (db: Books): ListedPhone[] =>
-  rows(db, 'SELECT id, inbox, label, paired_at, last_seen, unreached_at FROM phones ORDER BY id DESC')
+export const listPhones = (db: Books, secrets?: SecretStore): ListedPhone[] =>
+  rows<PhoneRow>(db, 'SELECT * FROM phones ORDER BY id DESC').map(
+    ({ token_wrapped: _, key_wrapped, endpoint: __, ...phone }) => ({
+      ...phone,
+      isReadable: unwrapped(key_wrapped, secrets) !== null,
+    }),
+  )
 
 /** The name of a phone, or words in its place. */
 export const nameOfPhone = ({ label }: Pick<PhoneRow, 'label'>): string => label || 'a phone'
@@ -52,7 +60,7 @@ export function phoneStatus(db: Books, { host }: Pick<Keeper, 'host'>) {
     why =
       'No website address is set, so there is no page for the phone to open. Set it under Share, where it says which site your share links use.'
   }
-  return { phones: listPhones(db), canPair: !why, why, canKeep: host.secrets?.available() === true }
+  return { phones: listPhones(db, host.secrets), canPair: !why, why, canKeep: host.secrets?.available() === true }
 }
 
 export interface PairedPhone {
@@ -123,21 +131,23 @@ export function keyFor(db: Books, inbox: string, secrets: SecretStore | undefine
   if (!phone) throw new Unopenable(`No phone is paired to ${inbox}.`)
   if (!phone.key_wrapped) throw new Unopenable("That phone's key was not kept, so its receipts cannot be opened.")
   const key = unwrapped(phone.key_wrapped, secrets)
-  if (!key) throw new Unopenable('This computer cannot read the stored key, so receipts cannot be opened.')
+  if (!key) {
+    throw new Unopenable(
+      'This computer cannot read the stored key, so receipts cannot be opened. Pair the phone again.',
+    )
+  }
   return key
 }
 
-/** Removes a phone. The service that it sends to then refuses what it sends, but keeps what it has sent already. */
+/**
+ * Removes a phone. The service that it sends to then refuses what it sends, but keeps what it has sent already. A
+ * computer that did not pair it cannot tell the service, which goes on taking what nobody can open any more.
+ */
 export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, by: Keeper) {
   const phone = row<PhoneRow>(db, 'SELECT * FROM phones WHERE id = ?', phoneId)
   if (!phone) throw new Error(`No phone ${phoneId}`)
-  if (phone.token_wrapped) {
-    const token = unwrapped(phone.token_wrapped, by.host.secrets)
-    if (!token) {
-      throw new Error(
-        'This computer cannot tell the service which phone that is, so it would go on sending. Remove it on the computer that paired it.',
-      )
-    }
+  const token = unwrapped(phone.token_wrapped, by.host.secrets)
+  if (token) {
     try {
       const endpoint = addressOfOld(db, phone.endpoint)
       await askServiceAt(endpoint, { path: '/api/inbox/unpair', method: 'POST', body: { token } }, by)
@@ -147,5 +157,5 @@ export async function unpairPhone(db: Books, { phoneId }: { phoneId: number }, b
     }
   }
   change(db, 'DELETE FROM phones WHERE id = ?', phone.id)
-  return { phoneId: phone.id, unpaired: true }
+  return { phoneId: phone.id, unpaired: true, stillSends: !token }
 }

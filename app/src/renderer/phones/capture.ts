@@ -69,6 +69,7 @@ async function phoneForm(): Promise<void> {
           )
         }
         ${why && note(why, 'warn')} ${square && panel('Scan this with the phone', pairingSquare(square))}
+        ${phones.some(({ isReadable }) => !isReadable) && pairedElsewhere()}
         ${phones.length > 0 && !why && waitingNote(waiting && count)}
         ${unmatched.length > 0 && panel('Receipts waiting to be matched', receiptsToMatch(unmatched))}
         ${
@@ -109,13 +110,21 @@ function waitingNote(count: number | null): Markup {
   )
 }
 
+const pairedElsewhere = (): Markup =>
+  note(
+    html`<b>What some phones send cannot be opened on ${booksComputer()}.</b> They were paired on another one, which alone has the
+    key. Pair each of them again here, and remove the old entry.`,
+    'warn',
+  )
+
 const pairedPhones = (phones: Phone[]): Markup => html`${table({
   label: 'Phones that can send receipts',
   rows: phones,
   columns: [
     {
       head: 'Phone',
-      cell: (phone) => html`${phone.label || 'a phone'} ${phone.unreached_at && pill('not removed yet', 'warn')}`,
+      cell: (phone) =>
+        html`${phone.label || 'a phone'} ${!phone.isReadable && pill('pair it again', 'warn')} ${phone.unreached_at && pill('not removed yet', 'warn')}`,
     },
     { head: 'Paired', class: 'dim', cell: (phone) => phone.paired_at.slice(0, 10) },
     { head: '', class: 'acts', cell: (phone) => deed('phone:unpair', 'Remove', () => remove(phone), 'sm danger') },
@@ -133,9 +142,15 @@ async function bringIn(): Promise<void> {
   await done(news.length ? `${news.join('; ')}.` : 'Nothing came in.')
 }
 
-async function remove({ id: phoneId }: Phone): Promise<void> {
-  const question = 'Remove this phone? It will not be able to send any more receipts.'
+async function remove({ id: phoneId, isReadable }: Phone): Promise<void> {
+  const question = isReadable
+    ? 'Remove this phone? It will not be able to send any more receipts.'
+    : 'Remove this phone? Receipts that it has sent and that were not brought in are lost, and so is what it still sends until it is paired again.'
   if (!(await confirmBox(question, { yes: 'Remove', danger: true }))) return
-  await api('phone:unpair', { phoneId })
-  await done('That phone can no longer send receipts.')
+  const { stillSends } = await api('phone:unpair', { phoneId })
+  await done(
+    stillSends
+      ? { warning: 'Removed here. What that phone still sends is lost until it is paired again.' }
+      : 'That phone can no longer send receipts.',
+  )
 }
