@@ -13,6 +13,8 @@ const NOT_OPEN =
   'Orvane is not open on this computer, or its local API is off. Open Orvane with these books and try again.'
 const NO_KEY =
   'Orvane does not know this app any more. In Orvane, open “Connect an AI”, connect this app again, and restart it.'
+const OTHER_BOOKS =
+  'This app was connected to the books of another company than the one that is open in Orvane. Open that company there. Or, to use this app with the open one, choose “Connect an AI” in Orvane, connect this app again, and restart it.'
 const TOO_LARGE = 'That is more than Orvane takes at once: a file has to be below 1.5 MB. Send a smaller one.'
 
 const program = `http://127.0.0.1:${port}`
@@ -58,7 +60,7 @@ async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
     if (reply.status === 202) return null
     const body = await reply.json()
     if (reply.ok) return body
-    return refusal(message, reply.status === 401 ? NO_KEY : body.error)
+    return refusal(message, reply.status === 401 ? whyUnknown(body) : body.error)
   } catch {
     return refusal(message, NOT_OPEN)
   }
@@ -71,10 +73,15 @@ async function ask(/** @type {string} */ text, /** @type {Message} */ message) {
 async function whyNotTrusted() {
   const nonce = randomBytes(16).toString('hex')
   const reply = await fetch(`${program}/api/proof?${new URLSearchParams({ key: key.slice(0, 12), nonce })}`)
-  if (reply.status === 401) return NO_KEY
+  if (reply.status === 401) return whyUnknown(await reply.json())
   const digest = createHash('sha256').update(key).digest()
   const proof = createHmac('sha256', digest).update(`${nonce} ${port}`).digest('hex')
   return (await reply.json()).data?.proof === proof ? null : NOT_OPEN
+}
+
+/** Why a key was not recognised. The words are from here: until it is trusted, nobody else's reach the assistant. */
+function whyUnknown(/** @type {{ isOfOtherBooks?: boolean }} */ { isOfOtherBooks }) {
+  return isOfOtherBooks ? OTHER_BOOKS : NO_KEY
 }
 
 /**

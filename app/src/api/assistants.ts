@@ -9,12 +9,12 @@ import {
   connectConfig,
   keyName,
 } from '../core/assistants/ai-apps'
-import { type AiApp, isInstalled, strandedKey, writeAppConfig } from '../core/assistants/connecting'
+import { type AiApp, isInstalled, keysIn, strandedKey, writeAppConfig } from '../core/assistants/connecting'
 import { toolSummary } from '../core/assistants/tools'
 import { textFrom } from '../core/input'
 import { ownNodeIn } from '../core/installation/own-node'
 import { transact } from '../core/ledger/books'
-import { createToken, listTokens, revokeToken } from '../core/local-api/keys'
+import { createToken, isOfOtherBooks, listTokens, revokeToken } from '../core/local-api/keys'
 import { scopesOfRole } from '../core/local-api/scopes'
 import { DEFAULT_API_PORT } from '../core/local-api/server'
 import type { Engine } from './engine'
@@ -49,6 +49,7 @@ export const assistants = {
         lastUsed: key?.last_used_at ?? null,
         restart: install.restart,
         isStranded: strandedKey(app, engine.host) !== null,
+        isElsewhere: leadsElsewhere(app, engine),
       }
     }),
 
@@ -104,6 +105,10 @@ function appNamed(client: string): AiApp {
 
 const keysOf = (client: AiClient, { company }: Engine) =>
   company ? listTokens(company.db).filter(({ name }) => name === keyName(client)) : []
+
+/** Whether an app's settings lead it to the books of another company on this computer. */
+const leadsElsewhere = (app: AiApp, { company, host }: Engine): boolean =>
+  company !== null && keysIn(app, host).some(({ token }) => isOfOtherBooks(company.db, token))
 
 /** The links that Homebrew keeps pointing at its newest Node. */
 const LINKS = ['/opt/homebrew/bin/node', '/usr/local/bin/node']

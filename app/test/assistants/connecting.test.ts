@@ -103,6 +103,27 @@ test('one press connects an app, which then answers from the books for as long a
   await client.close()
 })
 
+test('an app that was connected to another company is told so, and so is who looks at the apps', async () => {
+  await connect('claude')
+  const { orvane } = JSON.parse(readFileSync(claudeFiles[0] as string, 'utf8')).mcpServers
+  await program.open('Harbour Café')
+  await program.api.call('api:serverStart', { port: Number(process.env.ORVANE_API_PORT) })
+  const client = new Client({ name: 'Claude', version: '1' })
+  const connecting = client.connect(new StdioClientTransport({ ...orvane, stderr: 'ignore' }))
+  await expect(connecting).rejects.toThrow('connected to the books of another company')
+  const url = `http://127.0.0.1:${process.env.ORVANE_API_PORT}`
+  expect(await askApi(url, '/api', { key: orvane.env.ORVANE_KEY })).toMatchObject({
+    status: 401,
+    reply: { error: 'That token belongs to other books than those that are open in Orvane now.' },
+  })
+  expect(await appNamed('claude')).toMatchObject({ connected: false, isElsewhere: true })
+
+  await connect('claude')
+  expect(await appNamed('claude')).toMatchObject({ connected: true, isElsewhere: false })
+  await program.open('Harbour Bakery', 'company:open')
+  expect(await appNamed('claude')).toMatchObject({ connected: true, isElsewhere: true })
+})
+
 test('only this program is added to the settings of an app, and the earlier ones are kept beside them', async () => {
   const cursor = join(home, '.cursor', 'mcp.json')
   const kept = join(home, 'dotfiles', 'mcp.json')

@@ -22,22 +22,30 @@ export function appPlaces({ homeDir = homedir(), appDataDir, localAppDataDir }: 
 
 export const isInstalled = ({ install }: AiApp, host: Host): boolean => install.found(appPlaces(host)).some(existsSync)
 
-/**
- * The key in an app's settings, if those point to a program that no longer exists; otherwise null. That happens when an
- * update removes a version of Node, or when this program's folder was moved.
- */
-export function strandedKey(app: AiApp, host: Host): string | null {
-  for (const file of filesOf(app, host)) {
+interface KnownKey {
+  token: string
+  /**
+   * Whether what the app starts with it no longer exists. That happens when an update removes a version of Node, or when
+   * this program's folder was moved.
+   */
+  isStranded: boolean
+}
+
+/** The keys in an app's settings. Some apps have several files of them. */
+export const keysIn = (app: AiApp, host: Host): KnownKey[] =>
+  filesOf(app, host).flatMap((file) => {
     const server = serverIn(textOfFile(file), app.install.key)
-    if (!server) continue
+    if (!server) return []
     const { command, args, env } = server
-    const isGone = [command, ...args.slice(0, 1)].some((path) => isAbsolute(path) && !existsSync(path))
+    const isStranded = [command, ...args.slice(0, 1)].some((path) => isAbsolute(path) && !existsSync(path))
     // Older settings have the key among the arguments.
     const token = env?.ORVANE_KEY ?? args[args.indexOf('--token') + 1]
-    if (isGone && token) return token
-  }
-  return null
-}
+    return token ? { token, isStranded } : []
+  })
+
+/** The key in an app's settings, if those point to a program that no longer exists; otherwise null. */
+export const strandedKey = (app: AiApp, host: Host): string | null =>
+  keysIn(app, host).find(({ isStranded }) => isStranded)?.token ?? null
 
 export interface WrittenSettings {
   file: string

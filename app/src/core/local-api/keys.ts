@@ -51,6 +51,7 @@ export function createToken(db: Books, { name: given, scopes, role, expiresOn = 
     }
     const id = insert(db, 'api_tokens', key)
     db.links.allow(linkOf(key))
+    rememberPrefix(db, key.prefix)
     const note =
       'Copy it now. It is stored as a hash and cannot be shown again; revoke it and issue another if it is lost.'
     return { id, name, scopes: granted, expiresOn: expires, token, note }
@@ -125,9 +126,22 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
   const token = row<StoredToken>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
   return transact(db, () => {
-    db.whenKept.push(() => db.links.forget([linkOf(token)]))
+    db.whenKept.push(() => db.links.forget([linkOf(token), prefixOnly(token.prefix)]))
     return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
   })
+}
+
+/**
+ * This computer remembers the beginnings of the keys to all its companies, so that a caller whose key fits others than
+ * the open books can be told so.
+ */
+const prefixOnly = (prefix: string): Link => ({ about: `A key that begins with ${prefix}`, terms: ['prefix', prefix] })
+const rememberPrefix = (db: Books, prefix: string): void => db.links.allow(prefixOnly(prefix))
+
+/** Whether a key, or its prefix, belongs to other books on this computer. */
+export function isOfOtherBooks(db: Books, key: string): boolean {
+  const prefix = key.slice(0, PREFIX_LENGTH)
+  return db.links.has(prefixOnly(prefix)) && !liveKeys(db).some((own) => own.prefix === prefix)
 }
 
 /** A question by which a program checks that the real API is answering, before it sends its key. */
@@ -144,7 +158,10 @@ export interface ProofRequest {
 /** Proves that the books know a key, without revealing it; null when there is no key with that prefix. */
 export function proofOf(db: Books, { prefix, nonce, port }: ProofRequest): string | null {
   const key = liveKeys(db).find((key) => key.prefix === prefix)
-  return key ? createHmac('sha256', Buffer.from(key.token_hash, 'hex')).update(`${nonce} ${port}`).digest('hex') : null
+  if (!key) return null
+  // Keys that an older version has issued are not remembered yet.
+  rememberPrefix(db, prefix)
+  return createHmac('sha256', Buffer.from(key.token_hash, 'hex')).update(`${nonce} ${port}`).digest('hex')
 }
 
 /** The key of a caller. An expired key is still recognised, so that the refusal can say so. */

@@ -10,7 +10,7 @@ import { sentenceOf } from '../failures'
 import { type HttpServer, startHttpServer } from '../http-server'
 import type { Books } from '../ledger/books'
 import { logCall } from './call-log'
-import { proofOf, verifyToken } from './keys'
+import { isOfOtherBooks, proofOf, verifyToken } from './keys'
 import { rateLimit } from './rate-limit'
 import { type ApiAnswer, type ApiCall, answerCall, type Program, refusal } from './routes'
 
@@ -50,7 +50,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     const db = books()
     if (!db) return NOT_OPEN
     const token = verifyToken(db, key)
-    if (!token) return refusal(401, NOT_RECOGNISED)
+    if (!token) return stranger(db, key)
     if (!token.isAllowed) return refusal(403, NOT_ALLOWED_HERE)
 
     const note: ApiCall['note'] = (op, error) =>
@@ -81,7 +81,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     const asked = { prefix: query.get('key') ?? '', nonce: query.get('nonce') ?? '', port }
     if (!db) return NOT_OPEN
     const proof = proofOf(db, asked)
-    return proof ? { status: 200, body: { ok: true, data: { proof } } } : refusal(401, NOT_RECOGNISED)
+    return proof ? { status: 200, body: { ok: true, data: { proof } } } : stranger(db, asked.prefix)
   }
 
   const server = await startHttpServer(port, API_ADDRESS, async (request, response) => {
@@ -92,7 +92,14 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
 }
 
 const NOT_OPEN = refusal(503, 'The books that this API serves are not open in Orvane.')
-const NOT_RECOGNISED = 'That token is not recognised.'
+
+/** Refuses a key that these books do not know. `isOfOtherBooks` is for the script that AI apps start. */
+const stranger = (db: Books, key: string): ApiAnswer =>
+  isOfOtherBooks(db, key)
+    ? { status: 401, body: { ok: false, error: OF_OTHER_BOOKS, isOfOtherBooks: true } }
+    : refusal(401, 'That token is not recognised.')
+
+const OF_OTHER_BOOKS = 'That token belongs to other books than those that are open in Orvane now.'
 const NOT_ALLOWED_HERE =
   'This key came with the books from another computer and is off on this one. Somebody has to allow it on the Connections screen of Orvane first.'
 

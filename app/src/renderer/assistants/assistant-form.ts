@@ -81,17 +81,20 @@ const appsPanel = (title: string, apps: App[]): Markup =>
     }),
   )
 
-const nameOf = ({ id, name, short, found, connected, calls, lastUsed, isStranded }: App): Markup => {
+const nameOf = ({ id, name, short, found, connected, calls, lastUsed, isStranded, isElsewhere }: App): Markup => {
   const { tile, line } = ABOUT[id] ?? { tile: short.slice(0, 2), line: name }
   const waiting = `Set up, but ${short} has not reached Orvane yet. Quit it completely and open it again.`
   const lost = 'What it starts to reach Orvane is no longer in its place. Connect it again.'
-  const now = isStranded ? lost : calls ? `Working. Last used ${ago(lastUsed)}.` : waiting
+  const elsewhere = 'It is connected to the books of another company. Connect it again to use it with these.'
+  const now = isElsewhere ? elsewhere : isStranded ? lost : calls ? `Working. Last used ${ago(lastUsed)}.` : waiting
   return html`<span class="ai-app ${!found && !connected && 'dim'}"><i aria-hidden="true">${tile}</i>
-    <span><b>${short}</b><br><span class="small">${connected ? now : line}</span></span></span>`
+    <span><b>${short}</b><br><span class="small">${connected || isElsewhere ? now : line}</span></span></span>`
 }
 
-const stateOf = ({ connected, calls, isStranded }: App): Markup | false =>
-  connected && (isStranded ? pill('Lost', 'warn') : calls ? pill('Working', 'ok') : pill('Waiting', 'warn'))
+const stateOf = ({ connected, calls, isStranded, isElsewhere }: App): Markup | false =>
+  isElsewhere
+    ? pill('Other books', 'warn')
+    : connected && (isStranded ? pill('Lost', 'warn') : calls ? pill('Working', 'ok') : pill('Waiting', 'warn'))
 
 const connectButton = (app: App): Markup =>
   deed(
