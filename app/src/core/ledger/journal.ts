@@ -236,6 +236,8 @@ function postReversal(db: Books, id: number, { date, memo, keepsJob }: Reversal)
     throw new Error(`Entry ${entry.id} was already reversed by entry ${entry.reversed_by}`)
   }
   checkOwnPeriod(db, entry)
+  // Taking back a reversal restores the original, which the owner may have dated later than the reversal.
+  if (entry.reverses_id !== null) checkOwnPeriod(db, existingEntry(db, entry.reverses_id))
   return postEntry(
     db,
     { date: date ?? today(), memo: memo ?? withMemo(`Reversal of entry ${entry.id}`, entry), lines: mirrored(entry) },

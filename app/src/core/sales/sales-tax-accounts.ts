@@ -56,9 +56,10 @@ const taxedAccounts = (db: Books, id: number): number[] =>
 
 /**
  * The program's own entries, apart from those that may hold takings: of a bank statement, of banked cash, of a till's
- * file, and what is posted every month. What takes an entry back counts as that entry does.
+ * file, of an accountant, and what is posted every month. What takes an entry back counts as that entry does.
  */
-const NO_TAKINGS = SOURCES.filter((source) => !['import', 'deposit', 'iif', 'recurring', 'reversal'].includes(source))
+const MAY_BE_TAKINGS = ['import', 'deposit', 'iif', 'accountant', 'recurring', 'reversal']
+const NO_TAKINGS = SOURCES.filter((source) => !MAY_BE_TAKINGS.includes(source))
 
 /**
  * Income that was posted from a bank statement, in the journal or by another program such as a till, and the tax on it
