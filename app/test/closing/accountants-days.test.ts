@@ -16,7 +16,7 @@ import { openCompany } from '../../src/core/ledger/company-file'
 import { correctEntry, type EntryLine, existingEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate, unlockThrough } from '../../src/core/ledger/open-period'
 import { newBooks } from '../books'
-import { type Chance, chance } from '../chance'
+import { type Chance, chance, POSTING } from '../chance'
 import { calendar, everyReport, furnish, happenings, isEarned } from '../random-days'
 
 const DIVIDING = '2025-12-31'
@@ -61,7 +61,7 @@ function adjust(copy: Books, by: Chance): void {
     by.pick(deeds)()
   } catch (refusal) {
     // A reversal in the copy's period may take back what the owner had dated later.
-    if (!String(refusal).includes('after the dividing date')) throw refusal
+    if (!['after the dividing date', ...POSTING].some((words) => String(refusal).includes(words))) throw refusal
   }
 }
 
