@@ -33,15 +33,16 @@ interface RecordedPayout extends Payout {
 /** Within how many days the bank shows a payout. */
 const ARRIVAL_DAYS = 14
 
-/** The payouts that have not reached the bank, as far as the books know, the earliest first. */
-export function payoutsOnTheWay(db: Books): Payout[] {
+/** The payouts since a day that have not reached the bank, as far as the books know, the earliest first. */
+export function payoutsOnTheWay(db: Books, since = ''): Payout[] {
   const payouts = rows<RecordedPayout>(
     db,
     `SELECT p.id, link_id AS linkId, processor, account_id AS accountId, payout_ref AS ref, paid_on AS paidOn,
        amount_cents AS amountCents, status
-     FROM card_payouts p JOIN card_links l ON l.id = p.link_id ORDER BY paid_on, p.id`,
+     FROM card_payouts p JOIN card_links l ON l.id = p.link_id WHERE paid_on >= ? ORDER BY paid_on, p.id`,
+    since,
   )
-  const arrivals = groupedBy(arrivalsOf(db), ({ payoutId }) => payoutId)
+  const arrivals = groupedBy(arrivalsOf(db, since), ({ payoutId }) => payoutId)
   // Of two payouts of the same amount, the earlier one has arrived with the earlier row.
   const taken = new Set<number>()
   return payouts
@@ -54,7 +55,7 @@ export function payoutsOnTheWay(db: Books): Payout[] {
 }
 
 /** The entries with which a row from the bank may have taken a payout out of its clearing account. */
-const arrivalsOf = (db: Books): { payoutId: number; entryId: number }[] =>
+const arrivalsOf = (db: Books, since: string): { payoutId: number; entryId: number }[] =>
   rows(
     db,
     `SELECT DISTINCT p.id AS payoutId, r.entry_id AS entryId, r.txn_date
@@ -64,9 +65,10 @@ const arrivalsOf = (db: Books): { payoutId: number; entryId: number }[] =>
          AND r.txn_date BETWEEN date(paid_on, '-${DAYS_APART} days') AND date(paid_on, '+${ARRIVAL_DAYS} days')
        CROSS JOIN journal_lines l ON l.entry_id = r.entry_id AND l.account_id = k.account_id
          AND l.credit_cents - l.debit_cents = r.amount_cents
-     WHERE r.account_id <> k.account_id
+     WHERE paid_on >= ? AND r.account_id <> k.account_id
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
      ORDER BY r.txn_date, r.entry_id`,
+    since,
   )
 
 export interface PaidOut {
@@ -92,7 +94,8 @@ export function paidOutFrom(db: Books, { account_id, description, amount_cents, 
       days <= ARRIVAL_DAYS
     )
   }
-  const announced = payoutsOnTheWay(db).find(isIt)
+  // Those of twice the time tell which payout has arrived with which row, where some have the same amount.
+  const announced = payoutsOnTheWay(db, addDays(txn_date, -2 * ARRIVAL_DAYS) ?? '').find(isIt)
   if (announced) {
     const clearing = accountById(db, announced.accountId)
     return clearing && { clearing, announcedBy: announced.processor }
