@@ -15,19 +15,32 @@ export function followMending(db: Books, mending: number[]): void {
   for (const follow of menders(db)) for (const id of mending) follow(db, id)
 }
 
+/** Whether an entry `e` is the first that replaced an earlier one, in SQL. In an altered file several may. */
+const IS_FIRST_REPLACEMENT = `e.replaces < e.id AND e.id = (
+  SELECT MIN(id) FROM journal_entries WHERE replaces = e.replaces AND id > replaces)`
+
+/**
+ * SQL for a table with each replaced entry and the one that stands in its place by now. It goes back from the latest
+ * ones, so that it comes to each entry once, however often one was corrected.
+ */
+const LATEST = `latest (id, replaced) AS (
+  SELECT id, replaces FROM journal_entries e
+  WHERE ${IS_FIRST_REPLACEMENT} AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE replaces = e.id AND id > replaces)
+  UNION ALL SELECT latest.id, e.replaces FROM latest JOIN journal_entries e ON e.id = replaced
+  WHERE ${IS_FIRST_REPLACEMENT})`
+
 /**
  * Updates the tables that declare `followsEntry`. Where an entry has been replaced, its rows take the id of the
  * replacement. Where it has been reversed, they become void, if the table says so.
  */
 export function followEntries(db: Books): void {
   for (const { table, isVoidWithIt } of followers(db)) {
-    const goOn = `UPDATE ${table}
-      SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = (
-        SELECT MIN(id) FROM journal_entries WHERE replaces = entry_id AND id > replaces)
-      WHERE entry_id IN (SELECT replaces FROM journal_entries WHERE replaces IS NOT NULL AND id > replaces)`
-    // An entry may have been corrected more than once. Only later entries count: in a file that somebody has altered,
-    // two may replace each other.
-    while (change(db, goOn) > 0);
+    change(
+      db,
+      `WITH RECURSIVE ${LATEST}
+       UPDATE ${table} SET ${isVoidWithIt ? "status = 'posted'," : ''} entry_id = latest.id
+       FROM latest WHERE entry_id = replaced`,
+    )
     if (!isVoidWithIt) continue
     change(
       db,
