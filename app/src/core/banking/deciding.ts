@@ -162,16 +162,21 @@ export function waitAgain(db: Books, row: BankRow): true {
  *
  * Rows that were posted as, or set aside for, an entry which was a mistake wait again: its reversal has the same date, so
  * the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both
- * movements, and the rows stay as they are. The rows of a corrected entry belong to its replacement already. What was
- * chosen there is suggested for others like them.
+ * movements, and the rows stay as they are. The rows of a corrected entry belong to its replacement already. If that
+ * leaves out their account, their money is in the books no longer, and they wait again. Otherwise, what was chosen there
+ * is suggested for others like them.
  */
 export function followMended(db: Books, mendingId: number): void {
   const mistaken = rows<BankRow>(
     db,
     `SELECT r.* FROM journal_entries reversal JOIN journal_entries e ON e.id = reversal.reverses_id
        JOIN bank_rows r ON r.entry_id = e.id
-     WHERE reversal.id = ? AND reversal.entry_date <= e.entry_date AND r.same_row_id IS NULL`,
-    mendingId,
+     WHERE reversal.id = @mendingId AND reversal.entry_date <= e.entry_date AND r.same_row_id IS NULL
+     UNION
+     SELECT * FROM bank_rows r
+     WHERE entry_id = @mendingId AND same_row_id IS NULL
+       AND NOT EXISTS (SELECT 1 FROM journal_lines WHERE entry_id = @mendingId AND account_id = r.account_id)`,
+    { mendingId },
   )
   for (const row of mistaken) waitAgain(db, row)
   const corrected = rows<BankRow>(db, "SELECT * FROM bank_rows WHERE entry_id = ? AND status = 'posted'", mendingId)
