@@ -362,6 +362,20 @@ test('a row goes on with the entry that replaces its own', () => {
   expect(seen()).toEqual([null])
 })
 
+test('a row waits again once a correction takes its money off its account', () => {
+  bring([['2026-03-02', 'RENT', -90_000]])
+  const { entryId } = postBankRow(db, { rowId: 1, categoryCode: '6600' })
+  const lines = [
+    { code: '6600', debit: 90_000 },
+    { code: '3100', credit: 90_000 },
+  ]
+  const { replacementId } = correctEntry(db, entryId, { date: '2026-04-01', lines })
+  expect(seen()).toEqual([null])
+  postBankRow(db, { rowId: 1, categoryCode: '3100' })
+  reverseEntry(db, replacementId, { date: '2026-04-02' })
+  expect(listBankRows(db, { status: 'posted' })).toHaveLength(1)
+})
+
 test('where a feed and files bring one account, the later row is the earlier one again, one for one', () => {
   bring([['2026-03-02', 'COFFEE', -300]])
   bring(
@@ -509,6 +523,26 @@ test('a part payment belongs to the invoice that the bank names by its number, o
   expect(seen()[1]).toEqual(['entry', value(db, 'SELECT entry_id FROM payments')])
 })
 
+test('a part of a bill is known by its number or its vendor, unless it was bought on a card', () => {
+  const [power, mill] = [billOf('City Power', 50_000), billOf('Northern Mill', 50_000, 'NM-2204')]
+  bring([
+    ['2026-03-09', 'CITY POWER', -20_000],
+    ['2026-03-10', 'TRANSFER NM 2204', -30_000],
+    ['2026-03-11', 'CITY POWER', -30_001],
+    ['2026-03-12', 'CITY POWER', -30_000],
+  ])
+  expect(seen()).toEqual([['bill', power], ['bill', mill], null, ['bill', power]])
+  expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('a part of the bill of Northern Mill NM-2204')
+  // Goods and equipment count twice as an expense does.
+  const doubts = ['6990', '1300', '1010'].map((categoryCode) => doubtsAbout(db, { rowId: 3, categoryCode }))
+  expect(doubts).toEqual([
+    ...Array(2).fill([expect.stringMatching(/^You still owe City Power 500.00. Posted .+ row aside.$/)]),
+    [],
+  ])
+  bring([['2026-03-12', 'NORTHERN MILL', -1000]], { code: '2100', fileSha: 'f1' })
+  expect(seen().at(-1)).toBeNull()
+})
+
 test.each(['JOES DINER', 'JOE S DINER', "JOE'S DINER"])(
   'a customer called Joe’s Diner is known as %s',
   (description) => {
@@ -539,7 +573,7 @@ test('posting money of somebody who owes less, or is owed something, warns that 
     expect.stringMatching(/^Miller Garden still owes 800.00. .+ Then bank them together/),
   ])
   expect([doubts(1, '3000'), doubts(2, '4000')]).toEqual([[], []])
-  expect(doubts(3, '6990')).toEqual([expect.stringMatching(/^You still owe City Power 123.45. Posted .+ row aside.$/)])
+  expect(doubts(3, '6990')).toEqual([expect.stringContaining('a part of the bill of City Power')])
   expect(doubts(4, '6990')).toEqual([expect.stringContaining('The other 6.55 is on no bill yet')])
   // Held until they are deposited, the payments of both invoices are what the row has banked.
   const held = [50_000, 30_000].map((amount, at) =>

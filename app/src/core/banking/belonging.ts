@@ -48,13 +48,14 @@ export function belongings(db: Books): Map<number, Belonging> {
   const held = listUndeposited(db).rows
   const [received, paid] = [waiting.filter(({ amount }) => amount > 0), waiting.filter(({ amount }) => amount < 0)]
   const invoices = owedInvoices(db, received)
+  const bills = owedBills(db, paid)
   const booked = bookedFor(db, waiting)
   const found = pairUp(waiting, [
     ...booked,
     ...paidWages(db, waiting),
     ...heldPayments(held),
     ...invoices,
-    ...owedBills(db, paid),
+    ...bills,
     ...owedCredits(db, paid),
     ...owedVendorCredits(db, received),
     ...bouncedPayments(db, paid),
@@ -63,9 +64,9 @@ export function belongings(db: Books): Map<number, Belonging> {
   for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
-  const left = () => received.filter(({ id, accountType }) => !belonging.has(id) && accountType === 'asset')
+  const left = (rows: ToldRow[]) => rows.filter(({ id, accountType }) => !belonging.has(id) && accountType === 'asset')
   function findSlips(slipFor: typeof payoutOf): void {
-    for (const row of left()) {
+    for (const row of left(received)) {
       const slip = slipFor(
         held.filter(({ id, paid_date }) => !banked.has(id) && paid_date <= row.date),
         row,
@@ -77,7 +78,9 @@ export function belongings(db: Books): Map<number, Belonging> {
   }
   // The likeliest come first, also where their rows came later.
   findSlips(slipOf)
-  for (const [row, { kind, id, name }] of partPayments(left(), invoices)) {
+  // What was bought on a card is more likely new than a part of a bill.
+  const parts = [...partPayments(left(received), invoices), ...partPayments(left(paid), bills)]
+  for (const [row, { kind, id, name }] of parts) {
     belonging.set(row.id, { kind, ids: [id], name: `a part of ${name}`, entryId: null })
   }
   findSlips(payoutOf)

@@ -1,6 +1,6 @@
 /** What a careful bookkeeper would ask before a row of a statement is posted to an account. */
 import { today } from '../dates'
-import { accountByCode, listAccounts } from '../ledger/accounts'
+import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { debitOf } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -74,12 +74,12 @@ const paysNo = (document: string, { txn_date }: BankRow): string =>
   `Posted here, this money pays no ${document}: they all stay owing. To pay one, record the payment on the ${document}, dated ${txn_date}, then set this row aside.`
 
 /**
- * Asks about money that would count as new income, although the bank names a customer who still owes something, or as a
- * new expense of a vendor who is owed. It seems to belong to no single document, so it may be for several.
+ * Asks about money that would count as new income, although the bank names a customer who still owes something, or as
+ * something new from a vendor who is owed. It seems to belong to no single document, so it may be for several.
  */
 function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   const isReceived = row.amount_cents > 0
-  if (accountByCode(db, categoryCode)?.type !== (isReceived ? 'revenue' : 'expense')) return []
+  if (!isNew(accountByCode(db, categoryCode), isReceived)) return []
   const text = `${row.description} ${row.reference}`
   const people = rows<{ name: string }>(db, `SELECT name FROM ${isReceived ? 'customers' : 'vendors'}`)
   const named = people.filter(({ name }) => namesWhole(text, name)).map(({ name }) => name)
@@ -97,6 +97,12 @@ function owedBesides(db: Books, row: BankRow, categoryCode: string): string[] {
   const rest = -row.amount_cents - total
   const onNoBill = rest > 0 ? ` The other ${plainMoney(rest)} is on no bill yet: enter and pay one for it too.` : ''
   return [`You still owe ${party} ${plainMoney(total)}. ${paysNo('bill', row)}${onNoBill}`]
+}
+
+/** Whether an account takes new income or, for money that was paid, what was bought: an expense, goods or equipment. */
+function isNew(account: AccountRow | null, isReceived: boolean): boolean {
+  if (isReceived) return account?.type === 'revenue'
+  return account?.type === 'expense' || (account?.type === 'asset' && !account.cash_like)
 }
 
 /** Asks about money that is more than what its customer's payments, which wait to be banked, come to. */

@@ -13,7 +13,8 @@ import { BALANCE, IS_OWED } from '../trade/settling'
 import { IS_FED } from './bank-rows'
 import { type Counterpart, DAYS_APART, isNear, isRecordedLate, type Movement } from './counterparts'
 
-/** All unpaid invoices: those of another amount may have been paid in part. */
+// Invoices and bills of another amount than was paid are among them, since they may have been paid in part.
+
 export const owedInvoices = (db: Books, received: Movement[]): Counterpart[] =>
   owedAmong(
     db,
@@ -32,7 +33,7 @@ export const owedBills = (db: Books, paid: Movement[]): Counterpart[] =>
     'bill',
     `SELECT b.id, reference AS number, v.name AS party, bill_date AS day, -${BALANCE} AS amount
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND ${BALANCE} IN (SELECT value FROM json_each(@amounts))
+     WHERE b.id IN ${UNPAID} AND +status = 'entered'
      ORDER BY due_date, b.id`,
     ({ number, party }) => `the bill of ${nameOf({ vendor_name: party, reference: number })}`,
   )

@@ -1,4 +1,4 @@
-/** Finds the invoices of which customers have paid a part. */
+/** Finds the invoices of which customers have paid a part, and the bills of which the business has. */
 import type { Counterpart, Movement } from './counterparts'
 import { partsSaid, words } from './merchant-words'
 
@@ -6,25 +6,27 @@ import { partsSaid, words } from './merchant-words'
 const NUMBER_MIN = 4
 
 /**
- * Gives each movement an invoice that owes as much or more, if the bank names its number or else its customer: the
- * first of several. Every part comes off what is left for the others.
+ * Gives each movement a document of which as much or more is owed, if the bank names its number or else its customer or
+ * vendor: the first of several. Every part comes off what is left for the others.
  */
-export function partPayments<Told extends Movement>(received: Told[], invoices: Counterpart[]): Map<Told, Counterpart> {
+export function partPayments<Told extends Movement>(
+  movements: Told[],
+  documents: Counterpart[],
+): Map<Told, Counterpart> {
   const found = new Map<Told, Counterpart>()
   // Taken apart only once, since there may be many of both.
-  const numbers = invoices.map(({ number }) => (number && number.length >= NUMBER_MIN ? partsSaid(number) : []))
-  const names = invoices.map(({ party }) => words(party))
-  for (const movement of received) {
+  const numbers = documents.map(({ number }) => (number && number.length >= NUMBER_MIN ? partsSaid(number) : []))
+  const names = documents.map(({ party }) => words(party))
+  for (const movement of movements) {
+    const amount = Math.abs(movement.amount)
     const said = new Set(partsSaid(`${movement.description} ${movement.reference}`))
     const isSaid = (parts: string[] = []) => parts.length > 0 && parts.every((part) => said.has(part))
     const able = (known: string[][]) =>
-      invoices.find(
-        (invoice, at) => invoice.purse.left >= movement.amount && isSaid(known[at]) && invoice.fits(movement),
-      )
-    const invoice = able(numbers) ?? able(names)
-    if (!invoice) continue
-    invoice.purse.left -= movement.amount
-    found.set(movement, invoice)
+      documents.find((document, at) => document.purse.left >= amount && isSaid(known[at]) && document.fits(movement))
+    const document = able(numbers) ?? able(names)
+    if (!document) continue
+    document.purse.left -= amount
+    found.set(movement, document)
   }
   return found
 }
