@@ -207,7 +207,19 @@ test('a month is closed once nothing is in its way, or by force; a year is rolle
   await click('Reverse')
   await click('Reverse it')
   await sees('Reversed. The year can be closed anew.')
-  expect(await ask('close:yearStatus', { year: 2025 })).toMatchObject({ alreadyClosed: false, netIncome: 89_250 })
+  const year = () => ask('close:yearStatus', { year: 2025 })
+  expect(await year()).toMatchObject({ alreadyClosed: false, netIncome: 89_250 })
+
+  await press('Escape')
+  const [reversal] = await ask('entries:list', { search: 'Reversal of entry' })
+  await ask('entries:reverse', { id: reversal?.id ?? 0, date: '2025-12-31', memo: 'Closed after all' })
+  expect(await year()).toMatchObject({ alreadyClosed: true })
+  await click('Close the books')
+  await click('Journal')
+  await click('Closed after all')
+  await click('Reverse')
+  await click('Reverse it')
+  await expect.poll(year).toMatchObject({ alreadyClosed: false })
 })
 
 /** Creates another company, and an accountant's copy of it. */

@@ -36,14 +36,9 @@ const OWN = {
   },
   stock: { words: 'stock count', instead: 'Count the item again.' },
   build: { words: 'assembly', instead: 'Take apart what was built, and build it again.' },
-  depreciation: {
-    words: 'depreciation',
-    instead: 'If the cost belongs to another account, move it there by an entry of its own.',
-  },
-  disposal: {
-    words: 'disposal',
-    instead: 'If the money went through another account, move it there by an entry of its own.',
-  },
+  // The register of fixed assets goes by what these two post.
+  depreciation: { words: 'depreciation' },
+  disposal: { words: 'disposal' },
   payroll: {
     words: 'pay run',
     instead: 'If somebody was paid wrongly, take the pay run back instead, and pay them anew.',

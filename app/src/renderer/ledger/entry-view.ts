@@ -28,10 +28,11 @@ export const showEntry = (id: number): Promise<void> =>
   modal(async (close) => {
     const entry = existing(await api('entries:get', { id }), 'entry')
     const { memo, lines, entry_date: date } = entry
-    const [documents, tags, payRun] = await Promise.all([
+    const [documents, tags, payRun, { source }] = await Promise.all([
       documentsOf({ targetType: 'entry', targetId: id, date }),
       tagsOfEntry(entry),
       runOf(entry),
+      broughtBack(entry),
     ])
     return {
       title: `Entry #${id} · ${date}`,
@@ -49,7 +50,7 @@ export const showEntry = (id: number): Promise<void> =>
         })}
         ${documents.section}`,
       buttons: html`${documents.attach} ${payRun}
-        ${canReverse(entry) && button('Reverse', opens(reverseForm, entry))}
+        ${canReverse({ ...entry, source }) && button('Reverse', opens(reverseForm, { ...entry, source }))}
         ${canCorrect(entry) && deed('entries:correct', 'Correct', () => correct(entry, close))}`,
     }
   })
@@ -60,6 +61,15 @@ showEntry.comesTo = 'entries:get' as const
 const takenBack = ({ reverses_id, reversed_by }: EntryRow): Markup =>
   html`${reversed_by !== null && html`<p>Taken back by ${linky(`entry #${reversed_by}`, opens(showEntry, reversed_by))}.</p>`}
     ${reverses_id !== null && html`<p>Takes back ${linky(`entry #${reverses_id}`, opens(showEntry, reverses_id))}.</p>`}`
+
+/**
+ * The entry that this one has brought back by reversing its reversal, or itself. So a year that was closed again can be
+ * opened again.
+ */
+async function broughtBack(entry: EntryRow): Promise<EntryRow> {
+  if (entry.source !== 'reversal' || entry.replaces === null) return entry
+  return broughtBack(existing(await api('entries:get', { id: entry.replaces }), 'entry'))
+}
 
 const canReverse = (entry: EntryRow): boolean =>
   entry.reversed_by === null && standsAlone(entry) && isOfTheseBooks(entry)
