@@ -6,7 +6,7 @@ import { type Books, change, rows, update, value } from '../ledger/books'
 import type { StatementRow } from '../statements/rows'
 import type { BankLinkRow } from './bank-links'
 import { type BankRow, IS_FED } from './bank-rows'
-import { ignoreBankRow } from './deciding'
+import { ignoreBankRow, waitAgain } from './deciding'
 import { plain } from './said-before'
 import { suggestAnew } from './suggestions'
 
@@ -15,7 +15,7 @@ export interface Correction extends Pick<StatementRow, 'date' | 'description'> {
   wasCents: number
   /** 0 if the bank has withdrawn it. */
   amountCents: number
-  became: 'changed' | 'set aside' | 'difference waits' | 'right again'
+  became: 'changed' | 'set aside' | 'waits again' | 'difference waits' | 'right again'
 }
 
 /** The difference to a movement that is in the books, as a row to bring in. */
@@ -54,6 +54,9 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   return { corrections, differences }
 }
 
+/** The reason with which a row is set aside here. If the bank tells of it again, it waits again. */
+export const WITHDRAWN = 'The bank has withdrawn it.'
+
 type Became = Correction['became'] | null
 
 /** Changes a row that is not in the books, or sets it aside. One that was set aside before stays so. */
@@ -62,8 +65,13 @@ function followWaiting(db: Books, row: FollowedRow, said: StatementRow | null): 
   const amount = (said?.amount ?? 0) - row.correctedCents
   const waits = row.status === 'new'
   if (!said && !amount) {
-    if (waits) ignoreBankRow(db, { rowId: row.id, reason: 'The bank has withdrawn it.' })
+    if (waits) ignoreBankRow(db, { rowId: row.id, reason: WITHDRAWN })
     return waits ? 'set aside' : null
+  }
+  if (said && row.note === WITHDRAWN) {
+    waitAgain(db, row)
+    update(db, 'bank_rows', row.id, { ...wordsOf(row, said), amount_cents: amount })
+    return 'waits again'
   }
   if (row.amount_cents === amount && hasWords(row, said)) return null
   update(db, 'bank_rows', row.id, { ...wordsOf(row, said), amount_cents: amount })

@@ -26,6 +26,7 @@ type Correction = Answer<'bank:sync'>['corrections'][number]
 const BECAME: Record<Correction['became'], string> = {
   changed: 'changed in the list',
   'set aside': 'withdrawn, so set aside',
+  'waits again': 'withdrawn before, so it waits again',
   'difference waits': 'posted before, so the difference waits for review',
   'right again': 'as it was posted',
 }
