@@ -129,6 +129,8 @@ export function planImport(db: Books, { accountId, rows, fileSha }: Omit<NewBatc
   }
 }
 
+export const isUpToDate = (db: Books, { madeFor }: ImportPlan): boolean => madeFor === standOf(db)
+
 /** The newest bank row, and how many files were taken back. */
 const standOf = (db: Books): string =>
   value<string>(
@@ -144,7 +146,7 @@ const standOf = (db: Books): string =>
 export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): ImportResult {
   const { id: account } = statementAccount(db, batch.accountId)
   return transact(db, () => {
-    const { rows } = planned?.madeFor === standOf(db) ? planned : planImport(db, batch)
+    const { rows } = planned && isUpToDate(db, planned) ? planned : planImport(db, batch)
     const fresh = rows.filter(({ isKnown }) => !isKnown)
     const batchId = insert(db, 'import_batches', {
       source_name: batch.sourceName,
