@@ -438,6 +438,19 @@ test('an OFX file and a table tell of the same movements, also of those that wer
   expect(listBankRows(db, { status: 'ignored' })[0]).toMatchObject({ note: 'The same as the row of 2026-03-02.' })
 })
 
+test('where a card tells when a purchase was posted, an OFX file has that day, and not the next purchase', () => {
+  const accountId = accountByCode(db, '2100')?.id ?? 0
+  const coffee = { description: 'COFFEE', amount: -300, reference: '' }
+  const headings = ['Bought', 'Posted', 'Text']
+  const rows = ['2026-04-15', '2026-04-16'].map((date, at) => {
+    const posted = `2026-04-${16 + at}`
+    return { ...coffee, date, headings, cells: [date, posted, 'COFFEE'], otherDays: { Posted: posted } }
+  })
+  bring([['2026-04-16', 'COFFEE', -300]], { code: '2100', file: 'April.ofx' })
+  commitImport(db, { accountId, rows, sourceName: 'April.csv', fileSha: 'f1', dateHeading: 'Bought' })
+  expect(seen()).toEqual([['row', 1], null, null])
+})
+
 test('rows from before the company came over are in its opening balances, and leave the queue together', () => {
   const lines = [
     { code: '1000', debit: 5000 },
