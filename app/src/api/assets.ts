@@ -1,5 +1,6 @@
 /** The operations of fixed assets. */
 import { existingAsset, getAsset, listAssets } from '../core/assets/assets'
+import { countByHand, coveredByHand } from '../core/assets/by-hand'
 import { dueDepreciation, postDepreciation } from '../core/assets/depreciation'
 import { chargeAndDispose, disposeAsset } from '../core/assets/disposing'
 import { createAsset } from '../core/assets/recording'
@@ -15,6 +16,8 @@ export const assets = {
   'assets:schedule': onBooks((db, { id }: ById) => depreciationSchedule(existingAsset(db, id))),
   'assets:due': onBooks(dueDepreciation),
   'assets:depreciate': onBooks(postDepreciation),
+  'assets:byHand': onBooks(coveredByHand),
+  'assets:countByHand': onBooks(countByHand),
   'assets:register': onBooks(assetRegister),
   'assets:dispose': onBooks(disposeAsset),
   'assets:chargeAndDispose': onBooks(chargeAndDispose),

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { AssetRow } from '../../src/core/assets/assets'
 import { getAsset, listAssets } from '../../src/core/assets/assets'
+import { countByHand } from '../../src/core/assets/by-hand'
 import { dueDepreciation, postDepreciation } from '../../src/core/assets/depreciation'
 import { chargeAndDispose, type Disposal, disposeAsset } from '../../src/core/assets/disposing'
 import { createAsset, type NewAsset } from '../../src/core/assets/recording'
@@ -12,6 +13,7 @@ import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { trialBalance } from '../../src/core/ledger/reports'
 import { newBooks } from '../books'
+import { post } from '../ledger/posting'
 
 let db: Books
 
@@ -206,6 +208,27 @@ test('an asset that came back is held again, sold again, and each day keeps what
     [650_000, 18_056, true],
     [0, 0, true],
   ])
+})
+
+test('what an accountant has posted by hand is counted for its months, and for none when that is taken back', () => {
+  record()
+  record({ name: 'Axe', acquiredDate: '2026-02-01', cost: 1200, lifeMonths: 12 })
+  pay('2026-02-01', 651_200)
+  const [van, axe] = [12 * 18_056, 11 * 100]
+  const byHand = (cents: number) => post(db, '2026-12-31', ['6850', '1510'], cents)
+  const covered = () => countByHand(db, { asOf: '2026-12-31' })
+  byHand(axe)
+  expect(covered()).toEqual({ months: 11, amount: axe })
+  const wrong = byHand(van + 7)
+  expect(covered()).toEqual({ months: 12, amount: van })
+  expect(dueDepreciation(db, { asOf: '2026-12-31' })).toEqual([])
+  expect(assetRegister(db, { asOf: '2026-12-31' }).difference).toEqual({ cost: 0, accumulated: -7 })
+  expect(assetRegister(db, { asOf: '2026-12-30' }).agrees).toBe(true)
+
+  reverseEntry(db, wrong, { date: '2027-01-05' })
+  charge('2026-03-31')
+  expect(dueDepreciation(db, { asOf: '2026-12-31' })).toHaveLength(11)
+  expect(covered()).toEqual({ months: 0, amount: 0 })
 })
 
 test('a disposal charges what is due first, and nothing is charged when it is refused', () => {

@@ -2,7 +2,7 @@
 import { compareText } from '../collation'
 import { compareDates, today } from '../dates'
 import { dayFrom } from '../input'
-import { type Books, insert, row, rows, transact, update } from '../ledger/books'
+import { type Books, change, row, rows, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { firstOpenDay } from '../ledger/open-period'
 import { followMending } from '../ledger/replacements'
@@ -77,9 +77,9 @@ export function postDepreciation(db: Books, { assetId, periodEnd: asked, date }:
   const { periodEnd, amount } = scheduled
 
   return transact(db, () => {
-    const posted = row<{ id: number; entry_id: number; isTakenBack: 0 | 1 }>(
+    const posted = row<{ before: number | null; isTakenBack: 0 | 1 }>(
       db,
-      `SELECT id, entry_id, ${IS_TAKEN_BACK} AS isTakenBack FROM depreciation_posts p
+      `SELECT IIF(by_hand, NULL, entry_id) AS before, ${IS_TAKEN_BACK} AS isTakenBack FROM depreciation_posts p
        WHERE asset_id = ? AND period_end = ?`,
       id,
       periodEnd,
@@ -90,11 +90,27 @@ export function postDepreciation(db: Books, { assetId, periodEnd: asked, date }:
       { accountId: asset.accum_account_id, credit: amount },
     ]
     const entry = { date: date ?? periodEnd, memo: `Depreciation, ${name}`, lines }
-    const entryId = postEntry(db, entry, { source: 'depreciation', replaces: posted?.entry_id })
-    const charged = { asset_id: id, period_end: periodEnd, amount_cents: amount, entry_id: entryId }
-    if (posted) update(db, 'depreciation_posts', posted.id, charged)
-    else insert(db, 'depreciation_posts', charged)
+    const entryId = postEntry(db, entry, { source: 'depreciation', replaces: posted?.before ?? undefined })
+    recordMonth(db, { assetId: id, periodEnd, amount }, { entry_id: entryId, by_hand: 0 })
     followMending(db, [entryId])
     return { entryId, amount, periodEnd }
   })
 }
+
+/** Records that a month was charged by an entry. If it was charged before, that had been taken back. */
+export const recordMonth = (
+  db: Books,
+  { assetId, periodEnd, amount }: MonthOfAsset & { amount: number },
+  { entry_id, by_hand }: { entry_id: number; by_hand: 0 | 1 },
+): number =>
+  change(
+    db,
+    `INSERT INTO depreciation_posts (asset_id, period_end, amount_cents, entry_id, by_hand) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (asset_id, period_end) DO UPDATE
+       SET amount_cents = excluded.amount_cents, entry_id = excluded.entry_id, by_hand = excluded.by_hand`,
+    assetId,
+    periodEnd,
+    amount,
+    entry_id,
+    by_hand,
+  )

@@ -10,12 +10,16 @@ const withMending = (entries: string) => `posted (id) AS (
   UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
   UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
 
-/** The depreciation of an asset `f` through @asOf, in SQL. What came with the opening balances has no entry. */
+/**
+ * The depreciation of an asset `f` through @asOf, in SQL. What came with the opening balances has no entry, and one that
+ * was posted by hand may be for other assets too: of these, the amount of each month counts.
+ */
 export const ACCUMULATED = `(
-  WITH RECURSIVE ${withMending('SELECT entry_id FROM depreciation_posts WHERE asset_id = f.id AND entry_id IS NOT NULL')}
+  WITH RECURSIVE ${withMending('SELECT entry_id FROM depreciation_posts WHERE asset_id = f.id AND entry_id IS NOT NULL AND NOT by_hand')}
   SELECT IFNULL(SUM(credit_cents - debit_cents), 0) + IFNULL((
-    SELECT SUM(amount_cents) FROM depreciation_posts
-    WHERE asset_id = f.id AND entry_id IS NULL AND period_end <= @asOf), 0)
+    SELECT SUM(amount_cents) FROM depreciation_posts p LEFT JOIN journal_entries e ON e.id = entry_id
+    WHERE asset_id = f.id AND (by_hand OR entry_id IS NULL) AND IFNULL(entry_date, period_end) <= @asOf
+      AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = p.entry_id AND entry_date <= @asOf)), 0)
   FROM posted CROSS JOIN journal_lines l ON l.entry_id = posted.id
   WHERE account_id = f.accum_account_id AND dated <= @asOf)`
 

@@ -16,7 +16,7 @@ export function voidAsset(db: Books, { id }: { id: number }): true {
   const posted = rows<{ entry_id: number; entry_date: string }>(
     db,
     `SELECT entry_id, entry_date FROM depreciation_posts JOIN journal_entries e ON e.id = entry_id
-     WHERE asset_id = ? ORDER BY period_end`,
+     WHERE asset_id = ? AND NOT by_hand ORDER BY period_end`,
     id,
   )
   return transact(db, () => {

@@ -34,11 +34,15 @@ type DueMonth = Answer<'assets:due'>[number]
 
 screens.assets = async () => {
   const asOf = today()
-  const [register, due] = await Promise.all([api('assets:register', { asOf }), api('assets:due', { asOf })])
+  const [register, due, byHand] = await Promise.all([
+    api('assets:register', { asOf }),
+    api('assets:due', { asOf }),
+    api('assets:byHand', { asOf }),
+  ])
   return {
     buttons: button('Record an asset', opens(assetForm), 'primary'),
     body: html`${figures(register)} ${!register.agrees && disagreement(register)}
-      ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
+      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
   }
 }
 
@@ -53,6 +57,14 @@ const disagreement = ({ totals, ledger }: Register): Markup =>
     html`<b>The register and the books disagree.</b> The register says ${money(totals.cost)} of equipment and
       ${money(totals.accumulated)} of depreciation; the ledger says ${money(ledger.cost)} and ${money(ledger.accumulated)}.
       Recording an asset here posts nothing, so one of them is missing a purchase entry.`,
+    'warn',
+  )
+
+const postedByHand = (months: DueMonth[], asOf: string): Markup =>
+  note(
+    html`<b>${money(sumOf(months, ({ amount }) => amount))} of what is due was posted in the journal already,</b> by your
+      accountant for example. Count it for the ${counted(months.length, 'month')} that it covers, or they are charged twice.
+      ${button('Count it', does('assets:countByHand', { asOf }, 'Counted. Nothing was posted.'), 'sm')}`,
     'warn',
   )
 

@@ -1,0 +1,72 @@
+/**
+ * Finds depreciation that somebody has posted in the journal, such as an accountant at the end of a year, and counts it
+ * for the months that are due. Otherwise these would be charged a second time.
+ */
+import { groupedBy } from '../grouping'
+import { type Books, rows, transact } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { IS_OPENING } from '../ledger/opening-balances'
+import { IS_REVERSED, stemsFrom } from '../ledger/replacements'
+import { listAssets } from './assets'
+import { asOfFrom, type DueMonth, dueDepreciation, recordMonth } from './depreciation'
+
+interface Posted {
+  id: number
+  date: string
+  /** The account in which the depreciation builds up. */
+  accountId: number
+  amount: number
+}
+
+type CoveredMonth = DueMonth & { entryId: number }
+
+/** The months that are due, and covered by what was posted by hand. */
+export function coveredByHand(db: Books, { asOf: asked }: { asOf?: string | null } = {}): CoveredMonth[] {
+  const asOf = asOfFrom(asked)
+  const posted = postedByHand(db, asOf)
+  if (posted.length === 0) return []
+  const accounts = new Map(listAssets(db).map((asset) => [asset.id, asset.accum_account_id]))
+  const covered: CoveredMonth[] = []
+  let due = dueDepreciation(db, { asOf })
+  for (const { id, date, accountId, amount } of posted) {
+    const months = due.filter(({ assetId, periodEnd }) => periodEnd <= date && accounts.get(assetId) === accountId)
+    const found = monthsWorth(months, amount)
+    covered.push(...found.map((month) => ({ ...month, entryId: id })))
+    due = due.filter((month) => !found.includes(month))
+  }
+  return covered
+}
+
+const postedByHand = (db: Books, asOf: string): Posted[] =>
+  rows(
+    db,
+    `SELECT e.id, entry_date AS date, account_id AS accountId, SUM(credit_cents - debit_cents) AS amount
+     FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+     WHERE account_id IN (SELECT accum_account_id FROM fixed_assets) AND dated <= ? AND reverses_id IS NULL
+       AND e.id NOT IN (SELECT entry_id FROM depreciation_posts WHERE entry_id IS NOT NULL)
+       AND NOT ${stemsFrom('depreciation', 'disposal')} AND NOT ${IS_OPENING} AND NOT ${IS_REVERSED}
+     GROUP BY e.id, account_id HAVING amount > 0 ORDER BY entry_date, e.id`,
+    asOf,
+  )
+
+/** The months that an amount is for: those of all assets, of one asset, or else the oldest, as far as it goes. */
+function monthsWorth(months: DueMonth[], amount: number): DueMonth[] {
+  const whole = [months, ...groupedBy(months, ({ assetId }) => assetId).values()]
+  const exact = whole.find((group) => sumOf(group, (month) => month.amount) === amount)
+  if (exact) return exact
+  let left = amount
+  const isPaidFor = (month: DueMonth) => {
+    left -= month.amount
+    return left >= 0
+  }
+  const end = months.findIndex((month) => !isPaidFor(month))
+  return end < 0 ? months : months.slice(0, end)
+}
+
+/** Counts them as charged. Nothing is posted. */
+export const countByHand = (db: Books, asked: { asOf?: string | null }) =>
+  transact(db, () => {
+    const covered = coveredByHand(db, asked)
+    for (const month of covered) recordMonth(db, month, { entry_id: month.entryId, by_hand: 1 })
+    return { months: covered.length, amount: sumOf(covered, ({ amount }) => amount) }
+  })
