@@ -1,9 +1,10 @@
 /** The operations that import from other programs: a whole company, or the transactions of a file. */
 import { basename } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
+import { inBackground } from '../core/background'
 import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
 import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
-import { type ChosenFiles, qbSources } from '../core/migration/exported-files'
+import type { ChosenFiles } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import type { IifFile } from '../core/migration/iif-plan'
 import { besideBooks, type Engine, onBooks } from './engine'
@@ -23,9 +24,9 @@ export const migration = {
       kind: 'Files from QuickBooks',
       extensions: ['csv', 'txt', 'iif', 'xls', 'xlsx'],
     }),
-  'qb:read': onBooks((_db, { files, ...asked }: Cutover) => buildPlan(sourcesOf(files), asked)),
-  'qb:apply': onBooks((db, { files, lockAfter, ...asked }: Cutover & CutoverOptions) =>
-    applyPlan(db, buildPlan(sourcesOf(files), asked), { lockAfter }),
+  'qb:read': onBooks(async (_db, { files, ...asked }: Cutover) => buildPlan(await sourcesOf(files), asked)),
+  'qb:apply': onBooks(async (db, { files, lockAfter, ...asked }: Cutover & CutoverOptions) =>
+    applyPlan(db, buildPlan(await sourcesOf(files), asked), { lockAfter }),
   ),
 
   'iif:pick': ({ host }: Engine) =>
@@ -42,4 +43,7 @@ export const migration = {
 }
 
 const sourcesOf = (files?: ChosenFiles | null) =>
-  qbSources(Object.fromEntries(Object.entries(files ?? {}).map(([role, given]) => [role, given && chosenPath(given)])))
+  inBackground(
+    'qbSources',
+    Object.fromEntries(Object.entries(files ?? {}).map(([role, given]) => [role, given && chosenPath(given)])),
+  )

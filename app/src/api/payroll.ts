@@ -1,6 +1,7 @@
 /** The operations of work and pay: workers, pay runs and logged hours. */
 import { basename } from 'node:path'
 
+import { inBackground } from '../core/background'
 import { counted } from '../core/counted'
 import { taggablePay } from '../core/job-costing/job-tagging'
 import { plainMoney } from '../core/ledger/money'
@@ -39,7 +40,6 @@ import {
   payOf,
   setWorkerRate,
 } from '../core/payroll/workers'
-import { readTableText } from '../core/table-files/table-text'
 import { type ById, confirming, type Engine, editing, onBooks, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
 
@@ -76,13 +76,14 @@ export const payroll = {
       kind: 'Payroll journals',
       extensions: ['csv', 'txt', 'xlsx'],
     }),
-  'payroll:importPreview': onBooks((db, { path, ...answers }: ProviderReport) => {
-    const { runs, ...plan } = planPayroll(db, readPayrollFile(readTableText(chosenPath(path))), answers)
+  'payroll:importPreview': onBooks(async (db, { path, ...answers }: ProviderReport) => {
+    const text = await inBackground('readTableText', chosenPath(path))
+    const { runs, ...plan } = planPayroll(db, readPayrollFile(text), answers)
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
   }),
-  'payroll:importApply': onBooks((db, { path: given, ...answers }: ProviderReport) => {
+  'payroll:importApply': onBooks(async (db, { path: given, ...answers }: ProviderReport) => {
     const path = chosenPath(given)
-    return applyPayroll(db, readTableText(path), { ...answers, sourceName: basename(path) })
+    return applyPayroll(db, await inBackground('readTableText', path), { ...answers, sourceName: basename(path) })
   }),
 
   'payrun:list': onBooks(listPayRuns),

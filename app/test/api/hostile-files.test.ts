@@ -2,6 +2,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Api, createApi } from '../../src/api'
@@ -156,6 +157,16 @@ async function spoiltFile(path: string): Promise<Buffer> {
     }),
   )
 }
+
+test('a small workbook that takes long to read keeps nobody else waiting', async () => {
+  file = join(home, 'slow.xlsx')
+  const sheet = { name: 'xl/worksheets/sheet1.xml', text: `<worksheet>${'<a/>'.repeat(3_000_000)}</worksheet>` }
+  writeFileSync(file, await zip([sheet]))
+  const reading = ask('import:pick').catch(({ message }) => message)
+  const others = wait(1).then(() => ask('company:today'))
+  expect(await Promise.race([reading, others])).toHaveProperty('today')
+  expect(await reading).toBe('Every sheet in that file is empty')
+})
 
 test("an accountant's changes, however spoilt, come in whole or are refused in words", async () => {
   const path = join(home, 'copy.orvane')

@@ -9,6 +9,9 @@ import { checkCopy, countEntriesOf } from '../folder/backup-check'
 import { writeCopy } from '../folder/books-copy'
 import { takeFreePlace } from '../folder/files'
 import { keepBeside } from '../folder/old-files'
+import { qbSources } from '../migration/exported-files'
+import { readStatementFile } from '../statements/held-files'
+import { readTableText } from '../table-files/table-text'
 import { readReport } from './long-reports'
 import { takeOver, takeOverBackup } from './taking-over'
 
@@ -18,7 +21,10 @@ const works = {
   countEntriesOf,
   keepBeside,
   prepareCopy,
+  qbSources,
   readReport,
+  readStatementFile,
+  readTableText,
   sealFile,
   stretchSecret,
   takeFreePlace,

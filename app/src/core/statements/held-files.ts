@@ -38,11 +38,11 @@ export type HeldFile = Held & { token: string; sourceName: string }
 /** The chosen file of each company. Choosing another one replaces it. */
 const held = new WeakMap<Books, HeldFile>()
 
-/** Reads and keeps a file, and returns what it tells before a person has confirmed the columns. */
-export function pickStatement(db: Books, path: string) {
+/** Keeps a file that was read, and returns what it tells before a person has confirmed the columns. */
+export function pickStatement(db: Books, path: string, read = readStatementFile(path)) {
   const sourceName = basename(path)
   const token = `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
-  const file: HeldFile = { token, sourceName, ...readStatementFile(path) }
+  const file: HeldFile = { token, sourceName, ...read }
   held.set(db, file)
   const { kind } = file
   if (kind === 'ofx') {
@@ -64,7 +64,8 @@ const dateOrdersIn = (table: StatementTable): DateOrderGuess[] =>
     return dateOrderIn(table, table.sample.some((cells) => holdsDate(cells[column] ?? '')) ? column : null)
   })
 
-function readStatementFile(path: string): Held {
+/** Reads a statement. A large workbook takes seconds, so that is done on a thread of its own. */
+export function readStatementFile(path: string): Held {
   const bytes = readChosenFile(path)
   if (/\.xlsx$/i.test(path)) {
     const { rows, ...sheets } = inspectWorkbook(bytes)
