@@ -3,6 +3,7 @@
  * movement and told it anew. The rows that the books have take the new numbers, so that none comes in twice.
  */
 import { addDays, compareDates, daysBetween } from '../dates'
+import { groupedBy } from '../grouping'
 import { type Books, rows, update } from '../ledger/books'
 import type { StatementRow } from '../statements/rows'
 import { WITHDRAWN } from './bank-corrections'
@@ -29,35 +30,33 @@ export function takeNewNumbers(db: Books, link: BankLinkRow, told: StatementRow[
   const open = rowsNear(db, link, fresh).filter(
     ({ reference, isFromEarlier, saidCents }) => isFromEarlier || saidCents === 0 || withdrawn.has(reference),
   )
+  const openByAmount = groupedBy(open, ({ isFromEarlier, saidCents, amount }) => (isFromEarlier ? saidCents : amount))
   // Each of the earlier rows answers for one new row: two coffees on one day are two rows.
   for (const row of fresh) {
+    const alike: KnownRow[] = openByAmount.get(row.amount) ?? []
     const same = [isSame, isToldAnew, isMoved].reduce<KnownRow | undefined>(
-      (found, fits) => found ?? open.find((earlier) => fits(earlier, row)),
+      (found, fits) => found ?? alike.find((earlier) => fits(earlier, row)),
       undefined,
     )
     if (!same) continue
-    open.splice(open.indexOf(same), 1)
+    alike.splice(alike.indexOf(same), 1)
     update(db, 'bank_rows', same.id, { reference: row.reference, connection: link.item_id })
   }
 }
 
+/** Whether an earlier row is the movement of a new one, which has the same amount. */
 type Fits = (earlier: KnownRow, row: StatementRow) => boolean
 
 /** Whether another connection has brought the same movement. */
-const isSame: Fits = (earlier, { date, amount, description }) =>
-  earlier.isFromEarlier === 1 &&
-  earlier.date === date &&
-  earlier.saidCents === amount &&
-  plain(earlier.description) === plain(description)
+const isSame: Fits = (earlier, { date, description }) =>
+  earlier.isFromEarlier === 1 && earlier.date === date && plain(earlier.description) === plain(description)
 
 /** Whether a movement takes the place of one that the bank has withdrawn. */
-const isToldAnew: Fits = (withdrawn, { date, amount }) =>
-  withdrawn.isFromEarlier === 0 && withdrawn.date === date && withdrawn.amount === amount
+const isToldAnew: Fits = (withdrawn, { date }) => withdrawn.isFromEarlier === 0 && withdrawn.date === date
 
 /** The same, with another day. */
-const isMoved: Fits = (withdrawn, { date, amount, description }) =>
+const isMoved: Fits = (withdrawn, { date, description }) =>
   withdrawn.isFromEarlier === 0 &&
-  withdrawn.amount === amount &&
   Math.abs(daysBetween(withdrawn.date, date) ?? Infinity) <= DAYS_APART &&
   sharedWords(withdrawn.description, description).length > 0
 
