@@ -18,7 +18,7 @@ import type { OpenItem, OpenItemsRead } from './open-items-report'
 import { type Opening, planOpening } from './opening-entry'
 import { AccountPlan, digitsOf, type NumberedBefore, type PlannedAccount } from './planned-accounts'
 import { addUpPostings, controlBalance, planBalances } from './planned-balances'
-import { type OpenDocument, type Owed, planOwed, withOwners } from './planned-documents'
+import { type OpenDocument, type Owed, planOwed, type TaxGiven, withOwners } from './planned-documents'
 import { DutyPlan } from './planned-duties'
 import { type PlannedItem, planItems } from './planned-items'
 import type { ImportProblem } from './problems'
@@ -98,16 +98,13 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
     rateBp: taxRateFrom(asked.taxRateBp ?? 0),
     untaxedLines: listFrom(asked.untaxedLines ?? [], 'Say which invoices had no sales tax', 0),
   }
-  const owedOn = (role: Role, read: OpenItemsRead | null) => {
-    const balance = controlBalance(plan, balances, role, Boolean(read?.items.length))
-    return planOwed(role, read, { cutover, balance, taxed: role === 'ar' ? taxed : { rateBp: 0, untaxedLines: [] } })
-  }
-  const [receivables, payables] = [owedOn('ar', exports.openInvoices), owedOn('ap', exports.openBills)]
+  const owedOn = (role: Role, read: OpenItemsRead | null, taxed?: TaxGiven) =>
+    planOwed(role, read, { cutover, balance: controlBalance(plan, balances, role, Boolean(read?.items.length)), taxed })
+  const [receivables, payables] = [owedOn('ar', exports.openInvoices, taxed), owedOn('ap', exports.openBills)]
   const { items, problems } = planItems(plan, exports.items)
   const duties = new DutyPlan(plan, asked.duties ?? {})
   const opening = planOpening(plan, balances, { receivables, payables, cutover }, duties)
-  const isNewer = ({ date }: OpenItem) => cutover !== '' && date > cutover
-  const sales = receivables.documents.some(isNewer) ? duties.accountFor('sales').code : null
+  const invoices = withIncome(receivables, { cutover, opening, duties })
   warnings.push(...documentWarnings(receivables, payables, opening, cutover))
   const totals = totalsOf(lines, receivables, payables, opening)
 
@@ -119,11 +116,7 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
     customers: withOwners(exports.customers, receivables.documents),
     vendors: withOwners(exports.vendors, payables.documents),
     items,
-    invoices: receivables.documents.map((invoice) => ({
-      ...invoice,
-      customer: invoice.name,
-      revenueAccountCode: isNewer(invoice) ? sales : opening.holding.revenue,
-    })),
+    invoices,
     taxRateBp: taxed.rateBp,
     bills: payables.documents.map((bill) => ({ ...bill, vendor: bill.name })),
     opening: {
@@ -140,6 +133,20 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
     warnings,
     problems: [...exports.problems, ...problems.map((problem) => ({ file: texts.iif?.name ?? '', ...problem }))],
   }
+}
+
+/** The open invoices with their accounts for income. */
+function withIncome(
+  { documents }: Owed,
+  { cutover, opening, duties }: { cutover: string; opening: Opening; duties: DutyPlan },
+): CutoverPlan['invoices'] {
+  const isNewer = ({ date }: OpenItem) => cutover !== '' && date > cutover
+  const sales = documents.some(isNewer) ? duties.accountFor('sales').code : null
+  return documents.map((invoice) => ({
+    ...invoice,
+    customer: invoice.name,
+    revenueAccountCode: isNewer(invoice) ? sales : opening.holding.revenue,
+  }))
 }
 
 const totalsOf = (lines: Sides[], receivables: Owed, payables: Owed, { unexplained }: Opening): CutoverTotals => ({

@@ -38,15 +38,15 @@ export interface Owed {
 export function planOwed(
   role: Role,
   read: OpenItemsRead | null,
-  { cutover, balance, taxed }: { cutover: string; balance: number; taxed: TaxGiven },
+  { cutover, balance, taxed }: { cutover: string; balance: number; taxed?: TaxGiven | undefined },
 ): Owed {
   const document = role === 'ar' ? 'The invoice for' : 'The bill from'
   const mended: string[] = []
-  const untaxed = new Set(taxed.untaxedLines)
+  const untaxed = new Set(taxed?.untaxedLines)
   const documents = apart(read?.items ?? [], role).map((item) => {
     const { name, line, dueDate } = item
     const date = item.date || cutover
-    const taxRateBp = untaxed.has(line) ? 0 : taxed.rateBp
+    const taxRateBp = taxed && !untaxed.has(line) ? taxed.rateBp : 0
     const dated = { ...item, date, ...taxInside(item.amount, taxRateBp) }
     if (!dueDate || dueDate >= date) return dated
     mended.push(
