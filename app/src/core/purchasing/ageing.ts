@@ -1,8 +1,7 @@
 /** What the business owes its vendors at a date, and how late it is. */
-import { type Books, rows, value } from '../ledger/books'
-import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
-import { BALANCE, IS_OWED } from '../trade/settling'
-import { stoodOn } from '../trade/voiding'
+import { type Books, rows } from '../ledger/books'
+import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
+import { BALANCE } from '../trade/settling'
 import type { BillRow } from './bills'
 import { BILL_SUMS, UNPAID } from './totals'
 
@@ -29,10 +28,4 @@ export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBil
 }
 
 /** What was owed at a date on bills that have been voided since: the balance sheet of that date has it. */
-export const voidedPayables = (db: Books, asOf: string): number =>
-  value(
-    db,
-    `SELECT SUM(${BALANCE}) FROM ${BILL_SUMS} b
-     WHERE status = 'void' AND bill_date <= @asOf AND ${IS_OWED} AND ${stoodOn('b', 'FALSE')}`,
-    { asOf },
-  ) ?? 0
+export const voidedPayables = (db: Books, asOf: string): number => voidedSince(db, BILL_SUMS, 'bill_date', asOf)

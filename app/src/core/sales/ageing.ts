@@ -1,8 +1,7 @@
 /** What customers owe at a date, and how late it is. */
-import { type Books, rows, value } from '../ledger/books'
-import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed } from '../trade/ageing'
+import { type Books, rows } from '../ledger/books'
+import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
 import { BALANCE, IS_OWED } from '../trade/settling'
-import { stoodOn } from '../trade/voiding'
 import type { InvoiceRow } from './invoices'
 import { INVOICE_SUMS } from './totals'
 
@@ -28,10 +27,4 @@ export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInv
 }
 
 /** What was owed at a date on invoices that have been voided since: the balance sheet of that date has it. */
-export const voidedReceivables = (db: Books, asOf: string): number =>
-  value(
-    db,
-    `SELECT SUM(${BALANCE}) FROM ${INVOICE_SUMS} i
-     WHERE status = 'void' AND issue_date <= @asOf AND ${IS_OWED} AND ${stoodOn('i', 'FALSE')}`,
-    { asOf },
-  ) ?? 0
+export const voidedReceivables = (db: Books, asOf: string): number => voidedSince(db, INVOICE_SUMS, 'issue_date', asOf)

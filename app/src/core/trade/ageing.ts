@@ -1,6 +1,9 @@
 /** Sorts what customers owe, or what the business owes its vendors, by how late it is. */
 import { dayFrom } from '../input'
+import { type Books, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import { BALANCE, IS_OWED } from './settling'
+import { stoodOn } from './voiding'
 
 export const AGING_BUCKETS = ['current', '1-30', '31-60', '61-90', '90+'] as const
 export type AgingBucket = (typeof AGING_BUCKETS)[number]
@@ -30,3 +33,12 @@ export function ageingReport<Row extends Owed>(asOf: string, owed: Row[]): Aging
   for (const { bucket, balance } of rows) buckets[bucket] += balance
   return { asOf, rows, buckets, total: sumOf(rows, ({ balance }) => balance) }
 }
+
+/** What was owed at a date on documents that have been voided since. `dated` is their column for the date. */
+export const voidedSince = (db: Books, documents: string, dated: string, asOf: string): number =>
+  value(
+    db,
+    `SELECT SUM(${BALANCE}) FROM ${documents} d
+     WHERE status = 'void' AND ${dated} <= @asOf AND ${IS_OWED} AND ${stoodOn('d', 'FALSE')}`,
+    { asOf },
+  ) ?? 0
