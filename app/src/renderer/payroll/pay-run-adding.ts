@@ -37,15 +37,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     placeholder: 'Boathouse roof',
     none: (typed) => `“${typed}” stays on the line in words.`,
   })
-  const weeks = run.workweeks.map((start) => ({
-    start,
-    hours: hoursField(hoursCaption(run, start), null, { placeholder: '40', blank: 0 }),
-    units: quantityField(unitsCaption(run, start), null, {
-      placeholder: '5',
-      blank: 0,
-      hidden: () => !isByUnit(worker.valueIfAny),
-    }),
-  }))
+  const weeks = weekFields(run, () => worker.valueIfAny)
   const absent = checkField('Not worked: sick or on holiday', false, {
     hidden: () => worker.valueIfAny?.payBasis === 'salary',
   })
@@ -95,6 +87,18 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
       <div class="panel-foot">${timesheet} ${deed('payrun:addLine', 'Add to run', addTyped, 'primary')}</div>`,
   )
 }
+
+/** The fields for the hours of each workweek, and for its days or units if the person is paid by them. */
+const weekFields = (run: PayRunView, paid: () => Worker | null) =>
+  run.workweeks.map((start) => ({
+    start,
+    hours: hoursField(hoursCaption(run, start), null, { placeholder: '40', blank: 0 }),
+    units: quantityField(unitsCaption(run, start), null, {
+      placeholder: '5',
+      blank: 0,
+      hidden: () => !isByUnit(paid()),
+    }),
+  }))
 
 const added = ({ hoursMilli, entries }: Answer<'time:pay'>): string =>
   `Added ${qty(hoursMilli)} hours from ${counted(entries, 'timesheet entry', 'timesheet entries')}.`

@@ -12,6 +12,7 @@ import {
   follow,
   form,
   html,
+  type Look,
   live,
   type Markup,
   money,
@@ -60,17 +61,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
     hidden: areFirst,
   })
   const wentBack = selectField('Where did they go?', ENDS, false, { hidden: () => !(areGone() && stock.unclaimed < 0) })
-  const origin = selectField('Where are they from?', ORIGINS, 'capital', { hidden: () => !areFirst() }).whenChanged(
-    ({ value }) => {
-      source.value = value === 'capital' ? (accountFor(value)?.code ?? null) : stock.cogs_code
-    },
-  )
-  const source = comboField(
-    'Their value comes from',
-    byCode(accountsOf('equity', 'expense')),
-    accountFor('capital')?.code,
-    { hidden: () => !areFirst() },
-  )
+  const { origin, source } = originFields(stock, { hidden: () => !areFirst() })
   const reason = textField('Why', '', { placeholder: 'quarterly stock count' })
 
   /**
@@ -86,10 +77,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
       if (!unitCost.held) unitCost.value = stock.lastCost
       follow()
     }
-    return html`<p class="dim">
-      The system says there ${stock.onHand === 1000 ? 'is' : 'are'} <b>${qty(stock.onHand)}</b>${shownOf !== today() && ` on ${shownOf}`}.
-      Type what is actually there${places && html`, <b>in all places together</b>: ${places}`}.
-    </p>`
+    return whatIsThere(stock, shownOf, places)
   })
   await form({
     title: `Count ${code}`,
@@ -117,6 +105,25 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   })
 }
 countForm.comesTo = 'stock:adjust' as const
+
+/** Where the first goods have come from, and the account that their value comes from. */
+function originFields({ cogs_code }: Stock, look: Look) {
+  const source = comboField(
+    'Their value comes from',
+    byCode(accountsOf('equity', 'expense')),
+    accountFor('capital')?.code,
+    look,
+  )
+  const origin = selectField('Where are they from?', ORIGINS, 'capital', look).whenChanged(({ value }) => {
+    source.value = value === 'capital' ? (accountFor(value)?.code ?? null) : cogs_code
+  })
+  return { origin, source }
+}
+
+const whatIsThere = ({ onHand }: Stock, day: string, places: string | null): Markup => html`<p class="dim">
+    The system says there ${onHand === 1000 ? 'is' : 'are'} <b>${qty(onHand)}</b>${day !== today() && ` on ${day}`}.
+    Type what is actually there${places && html`, <b>in all places together</b>: ${places}`}.
+  </p>`
 
 /** What each place holds now, in words; null if the goods are all in one. */
 function placesOf(holdings: Answer<'loc:stock'> = []): string | null {
