@@ -4,7 +4,6 @@ import {
   $,
   actions,
   api,
-  button,
   checkField,
   deed,
   done,
@@ -25,6 +24,7 @@ import {
 import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
 import { reconcileAccount } from './reconcile'
+import { unfinishedList } from './unfinished'
 import { unsettled } from './unsettled'
 
 type Checklist = Answer<'close:checklist'>
@@ -79,15 +79,14 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
     html`${withCommas(detail)}
       ${
         items.length > 0 &&
-        html`<ul class="unfinished">
-          ${items
-            .slice(0, SHOWN_MAX)
-            .map(
-              (item) =>
-                html`<li><span class="mono">${item.date}</span> ${withCommas(item.what)} ${button(`open ${item.screen}`, recordOf(key, item), 'sm')}</li>`,
-            )}
-          ${items.length > SHOWN_MAX && html`<li>and ${count - SHOWN_MAX} more</li>`}
-        </ul>`
+        unfinishedList(
+          items.slice(0, SHOWN_MAX).map((item) => ({
+            what: html`<span class="mono">${item.date}</span> ${withCommas(item.what)}`,
+            screen: item.screen,
+            open: recordOf(key, item),
+          })),
+          items.length > SHOWN_MAX ? count - SHOWN_MAX : 0,
+        )
       }`,
   )
 

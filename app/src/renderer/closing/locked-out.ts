@@ -3,19 +3,8 @@
  * they could not be posted with their own date.
  */
 import { sumOf } from '../../core/ledger/money'
-import {
-  addDays,
-  api,
-  button,
-  counted,
-  finding,
-  html,
-  isAccountantsCopy,
-  leadsTo,
-  type Markup,
-  mayAsk,
-  money,
-} from '../frame'
+import { addDays, api, counted, isAccountantsCopy, type Markup, mayAsk, money, type ScreenKey } from '../frame'
+import { warning } from './unfinished'
 
 interface Closing {
   through: string
@@ -56,18 +45,11 @@ export async function lockedOut({ through: asOf, lockDate }: Closing): Promise<M
         'Review them first, or they can only be dated after this period.',
         'banking',
       ),
-  ].filter((warning) => warning !== false)
+  ].filter((each) => each !== false)
 }
 
 const dueBy = (cents: number): string =>
   `${money(cents)} is due by then and not posted. Post it first, or it can only be dated after this period.`
 
-const late = (what: string, why: string, screen: 'recurring' | 'payroll' | 'assets' | 'banking'): Markup =>
-  finding(
-    'medium',
-    `${what} would be locked out`,
-    html`<ul class="unfinished"><li>
-      ${why}
-      ${button(`open ${screen}`, leadsTo(screen), 'sm')}
-    </li></ul>`,
-  )
+const late = (what: string, why: string, screen: ScreenKey): Markup =>
+  warning(`${what} would be locked out`, screen, [why])

@@ -1,5 +1,6 @@
 /** Warns of clearing accounts that cannot be right: a payout was not taken out of one, or more than came in. */
-import { api, button, counted, finding, html, leadsTo, type Markup, mayAsk, money } from '../frame'
+import { api, counted, html, type Markup, mayAsk, money } from '../frame'
+import { warning } from './unfinished'
 
 /** Returns a warning for each kind. They do not prevent closing. */
 export async function unsettled(through: string): Promise<Markup[]> {
@@ -9,6 +10,7 @@ export async function unsettled(through: string): Promise<Markup[]> {
     payouts.length > 0 &&
       warning(
         `${counted(payouts.length, 'card payout')} did not reach the books`,
+        'banking',
         payouts.map(
           ({ paidOn, account, amountCents }) =>
             html`<span class="mono">${paidOn}</span> ${money(Math.abs(amountCents))} still stands in ${account}. Its row from the bank belongs there.`,
@@ -17,6 +19,7 @@ export async function unsettled(through: string): Promise<Markup[]> {
     overdrawn.length > 0 &&
       warning(
         'More was paid out than was sold by card',
+        'banking',
         overdrawn.map(
           ({ account, balance }) =>
             html`${account} is at ${money(balance)}. Sales of its card feed may be waiting, or were posted without it.`,
@@ -24,12 +27,3 @@ export async function unsettled(through: string): Promise<Markup[]> {
       ),
   ].filter((each) => each !== false)
 }
-
-const warning = (label: string, items: Markup[]): Markup =>
-  finding(
-    'medium',
-    label,
-    html`<ul class="unfinished">${items.map(
-      (item) => html`<li>${item} ${button('open banking', leadsTo('banking'), 'sm')}</li>`,
-    )}</ul>`,
-  )

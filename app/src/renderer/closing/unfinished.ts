@@ -1,0 +1,19 @@
+/** Lists what is unfinished in a period, each item with a button that leads to it. */
+import { button, type Drawable, finding, html, leadsTo, type Markup, type Offer, type ScreenKey } from '../frame'
+
+interface Item {
+  what: Drawable
+  /** The screen that the button names. */
+  screen: string
+  open: Offer
+}
+
+/** `more` is the number of items that are not listed. */
+export const unfinishedList = (items: Item[], more = 0): Markup => html`<ul class="unfinished">
+    ${items.map(({ what, screen, open }) => html`<li>${what} ${button(`open ${screen}`, open, 'sm')}</li>`)}
+    ${more > 0 && html`<li>and ${more} more</li>`}
+  </ul>`
+
+/** A warning that does not prevent closing, with items that are all finished on one screen. */
+export const warning = (label: string, screen: ScreenKey, items: Drawable[]): Markup =>
+  finding('medium', label, unfinishedList(items.map((what) => ({ what, screen, open: leadsTo(screen) }))))
