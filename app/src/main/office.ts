@@ -6,19 +6,17 @@ import { hostname } from 'node:os'
 import type { Api } from '../api'
 import type { CompanyInfo } from '../api/engine'
 import type { HostOperations } from '../api/host-operations'
-import { asksForFiles, bringsFile, isOfThisComputer, needsThisComputer, opensPage } from '../core/access/operations'
+import { isOfThisComputer, needsThisComputer } from '../core/access/operations'
 import { connectedDevices } from '../core/access/sessions'
-import { sentenceOf } from '../core/failures'
 import { shaOfText } from '../core/fingerprint'
 import { type Holder, takeOver } from '../core/folder/lock'
-import type { FilesQuestion, Host } from '../core/host'
+import type { Host } from '../core/host'
 import { parsed, textOf } from '../core/input'
 import { installationId, readSettings, writeSettings } from '../core/installation/settings'
-import { textIn } from '../core/services/reaching'
-import { receivedFiles } from './crossing-files'
 import { type HostServer, startHost } from './host-server'
+import { joinedHost } from './joined-host'
 import { findHosts, lanAddresses, probe } from './lan'
-import { type Acquaintance, type Calling, remoteHandle, sendFiles } from './remote-calls'
+import type { Calling } from './remote-calls'
 
 export const DEFAULT_PORT = 7824
 const JOIN_PROBE_MS = 5000
@@ -51,8 +49,7 @@ export function thisComputer(host: Pick<Host, 'configDir'>): Holder {
 export function openOffice(api: Api, host: Host, computer: Holder): Office {
   const { machine } = computer
   let server: HostServer | null = null
-  let joinedHost: Acquaintance = {}
-  const received = receivedFiles(host)
+  const others = joinedHost(host)
 
   const place = (): Place => Object(parsed(readSettings(host, 'multiuser.json')))
   const move = (to: Place) => {
@@ -63,38 +60,6 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
     server = null
     await stopping?.stop()
   }
-
-  /** Lets the person at this computer choose files for a call, and uploads them to the host. */
-  const chooseFor = async ({ title, kind, extensions }: FilesQuestion, address: string, token?: string | null) => {
-    const endings = Array.isArray(extensions) ? extensions.map(textIn) : []
-    const question = { title: textIn(title), kind: textIn(kind), extensions: endings }
-    return sendFiles(address, (await host.chooseFiles(question)) ?? [], token)
-  }
-
-  /**
-   * Runs operations on a host. What it sends to be opened or asked here counts only where the operation is made for
-   * that, which a person has pressed a button for: any program may pass for a host.
-   */
-  const callingHost =
-    (address: string): Calling =>
-    async (name, payload, token, mark) => {
-      const ask = remoteHandle(address, joinedHost)
-      const first = await ask(name, payload, token, mark)
-      const last =
-        first.wanted && asksForFiles(name)
-          ? await ask(name, payload, token, mark, await chooseFor(first.wanted, address, token))
-          : first
-      const { files, page, wanted, ...reply } = last
-      try {
-        if (files && bringsFile(name)) received.open(files)
-        // This computer decides by its own rules whether an address may be opened.
-        if (page && opensPage(name)) await host.openExternal?.(page)
-      } catch (error) {
-        return { ok: false, error: `That is done, but it could not be shown on this computer. ${sentenceOf(error)}` }
-      }
-      if (reply.ok && name === 'company:current') joinedHost.company = (reply.data as CompanyInfo | null)?.dir
-      return reply
-    }
 
   const operations: HostOperations = {
     async 'host:status'() {
@@ -132,21 +97,12 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
     async 'host:join'({ address }) {
       const typed = textOf(address).trim()
       if (!typed) throw new Error(`An address is needed, like 192.168.1.20:${DEFAULT_PORT}`)
-      const asked = Date.now()
-      if (!(await probe(typed, JOIN_PROBE_MS))) {
-        // A computer without a host refuses at once. One whose firewall keeps others out says nothing at all.
-        const isSilent = Date.now() - asked >= JOIN_PROBE_MS
-        throw new Error(
-          isSilent
-            ? `${typed} says nothing at all, as a computer does whose firewall keeps others out. There, allow “Node.js JavaScript Runtime” or “node” through the firewall, and set the network to private.`
-            : `Nothing is hosting Orvane at ${typed}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
-        )
-      }
+      await checkHosts(typed)
       // A joined computer closes its own books, so that it never keeps the host out of their folder.
       await operations['host:disable']()
       api.closeCompany()
       move({ joined: { address: typed } })
-      joinedHost = {}
+      others.forget()
       return { address: typed }
     },
 
@@ -182,12 +138,25 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
           error: `These books are on ${joined.address}, and that can only be done there. To open books of your own, first choose “Work on my own” under “Other computers in the office” or “Join a computer that is hosting”.`,
         }
       }
-      return callingHost(joined.address)(name, payload, token, mark)
+      return others.callAt(joined.address)(name, payload, token, mark)
     },
 
     async close() {
-      received.remove()
+      others.close()
       await stopHosting()
     },
   }
+}
+
+/** Refuses an address at which nothing is hosting. */
+async function checkHosts(address: string): Promise<void> {
+  const asked = Date.now()
+  if (await probe(address, JOIN_PROBE_MS)) return
+  // A computer without a host refuses at once. One whose firewall keeps others out says nothing at all.
+  const isSilent = Date.now() - asked >= JOIN_PROBE_MS
+  throw new Error(
+    isSilent
+      ? `${address} says nothing at all, as a computer does whose firewall keeps others out. There, allow “Node.js JavaScript Runtime” or “node” through the firewall, and set the network to private.`
+      : `Nothing is hosting Orvane at ${address}. Check the address, and that Orvane is open on that computer with hosting switched on.`,
+  )
 }
