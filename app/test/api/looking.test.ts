@@ -14,7 +14,7 @@ import { hostWith } from '../host'
 test('in a company without the accounts that the program posts to, nothing that only reads makes one', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'looking-'))
   const api = createApi(hostWith({ fetch: async () => new Response('{}'), homeDir: folder }))
-  api.openCompanyFolder(folder)
+  await api.openCompanyFolder(folder)
   const db = api.db as Books
   change(db, 'UPDATE accounts SET archived_at = 1')
   for (const code of Object.values(USUAL)) insert(db, 'usual_accounts', { code, account_id: null })

@@ -64,12 +64,11 @@ function payEveryWay({ rate, from, to, bonus, hours }: Job) {
 test('ten days in weeks of 50 and 40 hours earn the overtime of the first, in a half month that touches a third', () => {
   const day = (date: number, hours: number) => [`2026-11-${String(date).padStart(2, '0')}`, hours]
   const hours = [2, 3, 4, 5, 6].flatMap((date) => [day(date, 10_000), day(date + 7, 8000)])
-  const paid = payEveryWay({
-    ...{ rate: 28_000, from: '2026-11-01', to: '2026-11-15', bonus: 0 },
-    hours: Object.fromEntries(hours.sort()),
-  })
-  for (const [way, { premium, gross }] of Object.entries(paid))
-    expect([way, premium, gross]).toEqual([way, 14_000, 294_000])
+  const half = { rate: 28_000, from: '2026-11-01', to: '2026-11-15', bonus: 0 }
+  const paid = payEveryWay({ ...half, hours: Object.fromEntries(hours.sort()) })
+  for (const [way, figures] of Object.entries(paid)) {
+    expect(figures, way).toMatchObject({ premium: 14_000, gross: 294_000 })
+  }
 })
 
 test('random days are paid the same in every way, and as the law has it', () => {
