@@ -3,7 +3,7 @@ import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { shareHalfUp, sumOf } from '../ledger/money'
 import { addToProduct, addToSale } from './late-costs'
-import type { StockMove } from './moves'
+import { costOfFirst, type Goods, type StockMove } from './moves'
 import { getItemStock, type ItemStock } from './stock'
 import { CLASS_OF_SALE, IS_BUILT_IN, type Taker } from './takers'
 
@@ -54,16 +54,4 @@ function costOfMissing(db: Books, { id, onHand }: ItemStock, document: 'bill' | 
   )
   const broughtMilli = sumOf(brought, ({ qty_milli }) => qty_milli)
   return brought.length ? costOfFirst(brought, broughtMilli - onHand) : null
-}
-
-type Goods = Pick<StockMove, 'qty_milli' | 'value_cents'>
-
-/** What the first of some goods have cost, in the order in which they came in. */
-export function costOfFirst(goods: Goods[], qtyMilli: number): number {
-  let wanted = Math.max(0, qtyMilli)
-  return sumOf(goods, ({ qty_milli, value_cents }) => {
-    const taken = Math.min(wanted, qty_milli)
-    wanted -= taken
-    return shareHalfUp(value_cents, taken, qty_milli)
-  })
 }
