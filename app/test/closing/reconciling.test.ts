@@ -101,6 +101,17 @@ test('what an entry is corrected to is settled with it, unless the money is anot
   expect(shown(start(-2900, { statementDate: '2026-04-30', openingCents: -2850 }))).toEqual([900, -950, 700, -700])
 })
 
+test('what is taken back after a statement has settled it waits for the next, also if it had been brought back once', () => {
+  const onItsDay = { date: '2026-03-15' }
+  const restored = reverseEntry(db, reverseEntry(db, move(-1250) ?? 0, onItsDay), onItsDay)
+  const march = start(-1250)
+  tick(march, 0, 1, 2)
+  finalizeReconciliation(db, march)
+  reverseEntry(db, restored, onItsDay)
+  expect(reconciliationStatus(db, march)).toMatchObject({ clearedCount: 3, balanced: true })
+  expect(shown(start(0, { statementDate: '2026-04-30', openingCents: -1250 }))).toEqual([1250])
+})
+
 test('one that was begun by mistake is discarded with its ticks; a finished one stays', () => {
   move(100)
   const mistaken = start(100)
