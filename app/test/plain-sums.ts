@@ -67,14 +67,16 @@ interface OpenDocuments {
 
 /**
  * What is left of documents at a date: what their entries, and those of their payments, had moved on an account by
- * then, less credit. A document with nothing left counts as 0.
+ * then, corrections included, less credit. A document with nothing left counts as 0.
  */
 export const openOn = (db: Books, code: string, asOf: string, { documents, payments, credit }: OpenDocuments): number =>
   sum(
     db,
-    `WITH posted (document, entry) AS (${documents} UNION ALL ${payments}),
+    `WITH RECURSIVE posted (document, entry) AS (${documents} UNION ALL ${payments}),
        moved AS (
-         SELECT * FROM posted UNION ALL SELECT document, id FROM posted JOIN journal_entries ON reverses_id = entry),
+         SELECT * FROM posted
+         UNION SELECT document, id FROM moved JOIN journal_entries ON reverses_id = entry
+         UNION SELECT document, replaces FROM moved JOIN journal_entries ON id = entry WHERE replaces IS NOT NULL),
        amounts (document, amount) AS (
          SELECT document, IIF(type = 'asset', debit_cents - credit_cents, credit_cents - debit_cents)
          FROM moved JOIN journal_lines l ON l.entry_id = entry JOIN accounts a ON a.id = l.account_id

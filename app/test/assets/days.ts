@@ -8,7 +8,7 @@ import { voidAsset } from '../../src/core/assets/voiding'
 import { laterOf } from '../../src/core/dates'
 import { rows, transact, value } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
-import { LAST_DAY, POSTING, type RoomDays, standingEntry, takeBackEntry, VOIDING } from '../chance'
+import { LAST_DAY, POSTING, type RoomDays, takeBackEntry, VOIDING } from '../chance'
 import { ledgerOf } from '../plain-sums'
 
 export const happenings: RoomDays['happenings'] = {
@@ -67,10 +67,10 @@ export const happenings: RoomDays['happenings'] = {
   },
   'a disposal taken back': {
     often: 1,
-    happen(db, by) {
-      const disposed = listAssets(db).findLast(({ disposed_date }) => disposed_date)
-      const date = by.pick([disposed?.disposed_date ?? '', laterOf(by.day(), disposed?.disposed_date ?? '')])
-      reverseEntry(db, standingEntry(db, disposed?.disposal_entry_id ?? 0), { date })
+    // On its own day: depreciation that is charged later for earlier months would stand alone while the asset was away.
+    happen(db) {
+      const asset = listAssets(db).findLast(({ disposed_date }) => disposed_date)
+      takeBackEntry(db, asset?.disposal_entry_id ?? 0)
     },
     earns: ['No entry 0', ...VOIDING],
   },

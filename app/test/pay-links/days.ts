@@ -1,6 +1,6 @@
 /** Random payments through pay links. */
 import { change, insert, value } from '../../src/core/ledger/books'
-import { recordPayLink } from '../../src/core/pay-links/recording'
+import { payLinkCheck, recordPayLink } from '../../src/core/pay-links/recording'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { anyId, anyPartOf, POSTING, type RoomDays } from '../chance'
 import { documentedOn, sum } from '../plain-sums'
@@ -39,6 +39,11 @@ export const happenings: RoomDays['happenings'] = {
     },
     earns: ['No pay-link payment 0', 'is void', 'is more than the', 'positive whole', ...POSTING],
   },
+}
+
+export const reports: RoomDays['reports'] = (db, asOf) => {
+  const { recorded, netCents } = payLinkCheck(db, { asOf })
+  return { 'pay links': { recorded, netCents } }
 }
 
 export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at IS NOT NULL']
