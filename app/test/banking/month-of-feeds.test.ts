@@ -140,7 +140,7 @@ async function openBooks(business: Business, fetch: typeof globalThis.fetch) {
       fetch,
       secrets: SECRETS,
       serviceCredential: 'Sesame',
-      configDir: join(home, 'settings'),
+      configDir: join(folder, 'settings'),
       chooseFolder: async () => home,
     }),
   )
@@ -270,4 +270,11 @@ test('after a month of feeds that were connected twice, every account of two com
     expect((await own.ask('card:checks', {})).map(({ payoutsExpected }) => payoutsExpected)).toEqual([[], []])
     expect(await own.ask('card:unsettled', { through: '2026-10-31' })).toEqual({ payouts: [], overdrawn: [] })
   }
+
+  // The first company asks as this computer, and the other has an id of its own for its cards alone.
+  const askedAs = (path: string) => [
+    ...new Set(service.asked.filter(({ route }) => route.includes(path)).map(({ headers }) => headers['x-vx-install'])),
+  ]
+  const [computer, ...others] = askedAs('/api/bank/')
+  expect([others, askedAs('/api/card/')]).toEqual([[], [computer, expect.stringMatching(/^[\w-]{16,}$/)]])
 })

@@ -7,7 +7,13 @@ import { oneOf } from '../input'
 import { type AllowedLinks, allowedLinks } from '../links'
 
 type SettingsFile =
-  'install-id.txt' | 'theme.txt' | 'update-dismissed.txt' | 'multiuser.json' | 'companies.txt' | 'allowed-links.txt'
+  | 'install-id.txt'
+  | 'card-feeds.json'
+  | 'theme.txt'
+  | 'update-dismissed.txt'
+  | 'multiuser.json'
+  | 'companies.txt'
+  | 'allowed-links.txt'
 
 /** The text of a settings file; '' when there is none or it cannot be read. */
 export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile): string {
@@ -23,6 +29,8 @@ export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: Sett
   if (configDir) replaceFileSync(join(configDir, file), Buffer.from(text))
 }
 
+export const newInstallationId = (): string => randomBytes(18).toString('base64url')
+
 /** The id by which the maker's service knows this installation; '' where the settings folder cannot be used. */
 export function installationId(host: Pick<Host, 'configDir'>): string {
   if (!host.configDir) return ''
@@ -30,7 +38,7 @@ export function installationId(host: Pick<Host, 'configDir'>): string {
     // If the id cannot be read now, the answer is ''. A new id would cut this installation's connection to the service.
     const kept = textOfFile(join(host.configDir, 'install-id.txt')).trim()
     if (/^[\w-]{16,64}$/.test(kept)) return kept
-    const id = randomBytes(18).toString('base64url')
+    const id = newInstallationId()
     writeSettings(host, 'install-id.txt', id)
     return id
   } catch {
