@@ -5,7 +5,7 @@ import { STRIPE, stripeAccount } from '../pay-links/stripe'
 import { test } from './program'
 
 test('an invoice is paid by card on its link, and the payment is recorded', async ({ program }) => {
-  const { click, fill, press, sees, rows, ask, internet } = program
+  const { click, fill, press, sees, hides, rows, ask, internet } = program
   const account = stripeAccount()
   const service = await openLoopback(STRIPE, account.routes)
   internet.fetch = service.fetch
@@ -41,6 +41,15 @@ test('an invoice is paid by card on its link, and the payment is recorded', asyn
   expect(await rows('Payments to record')).toEqual([
     ['2026-10-05', '1001', 'Grand Pier Hotel ann@example.com', '100.00', '3.20', '96.80', 'Record it'],
   ])
+  // Nobody is asked again who has paid, even if that is not recorded yet.
+  await press('Escape')
+  await click('Overview')
+  await sees('Grand Pier Hotel has paid invoice 1001')
+  await hides('days late')
+  await click('Invoices')
+  await click('1001')
+  await sees('100.00 was paid by card on 2026-10-05.')
+  await click('Money in')
   await click('Record it')
   await click('Post it')
   await sees('1001 settled. 96.80 into 1150.')

@@ -20,7 +20,7 @@ import {
 } from '../frame'
 import { cashTile, monthEnds } from './cash'
 import { monthTile, owedTile } from './tiles'
-import { billsDue, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
+import { billsDue, cardPayments, draftInvoices, lateInvoices, outOfBalance, waitingTile } from './waiting'
 
 const history = later(() => api('reports:history', { dates: monthEnds() }))
 
@@ -38,9 +38,10 @@ screens.dashboard = async () => {
   const ends = monthEnds(asOf)
   // This reads the documents of all years, on other threads. Only the first time the screen waits for it.
   const summing = owed.fetch()
-  const [month, drafts, closedThrough, links, accounts, backups = {}, known] = await Promise.all([
+  const [month, drafts, paid, closedThrough, links, accounts, backups = {}, known] = await Promise.all([
     api('reports:income', { from: monthStart(asOf), to: asOf }),
     apiIfMay('invoices:list', { status: 'draft' }),
+    apiIfMay('pay:waiting'),
     apiIfMay('lock:get'),
     overview.links(),
     overview.accounts(),
@@ -51,7 +52,8 @@ screens.dashboard = async () => {
     const { receivables, payables } = owed.known ?? known
     const waiting = [
       ...(accounts.waiting ?? []),
-      ...lateInvoices(receivables),
+      ...lateInvoices(receivables, paid ?? []),
+      ...cardPayments(paid ?? []),
       ...billsDue(payables),
       ...draftInvoices(drafts ?? []),
     ]

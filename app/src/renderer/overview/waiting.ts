@@ -1,6 +1,7 @@
 /** The list of what needs attention, the most urgent first. */
 import type { Answer } from '../../api'
 import { daysBetween } from '../../core/dates'
+import { sumOf } from '../../core/ledger/money'
 import {
   actions,
   counted,
@@ -24,8 +25,16 @@ export function outOfBalance({ balanced, totalDebit, totalCredit }: Answer<'repo
   return [{ urgency: 'bad', title: 'The books do not balance.', detail, open: leadsTo('journal') }]
 }
 
-export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
-  const late = rows.filter(({ daysLate }) => daysLate > 0).sort((one, other) => other.daysLate - one.daysLate)
+/** The payments on links that were found and are not recorded yet. */
+type Paid = Answer<'pay:waiting'>
+
+/** The invoices that are late. Nobody who has paid by card is asked again. */
+export function lateInvoices({ rows }: Answer<'reports:aging'>, paid: Paid): Waiting[] {
+  const paidOn = (id: number) => sumOf(paid, (payment) => (payment.invoice_id === id ? payment.gross_cents : 0))
+  const late = rows
+    .map((invoice) => ({ ...invoice, balance: invoice.balance - paidOn(invoice.id) }))
+    .filter(({ daysLate, balance }) => daysLate > 0 && balance > 0)
+    .sort((one, other) => other.daysLate - one.daysLate)
   const listed = late.slice(0, INVOICES_MAX).map(
     (invoice): Waiting => ({
       urgency: invoice.daysLate > 30 ? 'bad' : 'warn',
@@ -41,6 +50,19 @@ export function lateInvoices({ rows }: Answer<'reports:aging'>): Waiting[] {
     listed.push({ urgency: 'warn', title: counted(more, 'more late invoice'), open: leadsTo('invoices') })
   }
   return listed
+}
+
+export function cardPayments(paid: Paid): Waiting[] {
+  if (!paid.length) return []
+  const [one, ...others] = new Set(paid.map(({ number, customer_name: who }) => `${who} has paid invoice ${number}`))
+  return [
+    {
+      title: `${counted(paid.length, 'card payment')} to record`,
+      detail: others.length ? `${one}, and so on` : one,
+      amountCents: sumOf(paid, ({ gross_cents: cents }) => cents),
+      open: opens(actions.moneyInForm),
+    },
+  ]
 }
 
 export function billsDue({ rows }: Answer<'reports:apAging'>): Waiting[] {

@@ -1,8 +1,10 @@
 /** A single invoice with its lines, payments and actions. */
+import type { Answer } from '../../api'
 import type { InvoicePayment, InvoiceView } from '../../core/sales/invoices'
 import {
   actions,
   api,
+  apiIfMay,
   button,
   type Dialog,
   does,
@@ -14,6 +16,7 @@ import {
   type Markup,
   modal,
   money,
+  note,
   type Offer,
   offer,
   opens,
@@ -41,10 +44,14 @@ export const showInvoice = (id: number): Promise<void> =>
     const invoice = existing(await api('invoices:get', { id }), 'invoice')
     const { number, customer_name, status, totals, pdf_path } = invoice
     const isOwed = status === 'issued' && totals.balance > 0
-    const tags = await tagsOfDocument('invoices', `invoice ${number}`, invoice)
+    const [tags, paid] = await Promise.all([
+      tagsOfDocument('invoices', `invoice ${number}`, invoice),
+      isOwed ? apiIfMay('pay:waiting') : null,
+    ])
     return {
       title: `Invoice ${number} · ${customer_name}`,
       body: html`<p class="dim">${status === 'draft' ? 'Dated' : 'Issued'} ${invoice.issue_date}, due ${invoice.due_date}</p>
+        ${(paid ?? []).filter((payment) => payment.invoice_id === id).map(paidByCard)}
         ${tags} ${linesOf(invoice)} ${invoice.memo && html`<p class="text">${invoice.memo}</p>`}
         ${paymentsOf(invoice.payments, {
           heading: 'Into',
@@ -64,6 +71,14 @@ export const showInvoice = (id: number): Promise<void> =>
 showInvoice.comesTo = 'invoices:get' as const
 
 actions.showInvoice = showInvoice
+
+/** A payment on the invoice's link that is in no entry yet, so that the books still count it as owed. */
+const paidByCard = ({ paid_on: date, gross_cents: cents }: Answer<'pay:waiting'>[number]): Markup =>
+  note(
+    html`<b>${money(cents)} was paid by card on ${date}.</b> It still has to be recorded.
+      ${button('Money in', opens(actions.moneyInForm), 'sm')}`,
+    'ok',
+  )
 
 const linesOf = ({ lines, credits, totals }: InvoiceView): Markup =>
   table({
