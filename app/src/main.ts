@@ -25,6 +25,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
   const computer = thisComputer(desktop.host)
   const api = createApi(guardScreen(desktop.host), folderKeeper(computer))
   const office = openOffice(api, desktop.host, computer)
+  const channel = requestChannel(office)
 
   const window = await desktop.openWindow({
     title: 'Orvane Viziv',
@@ -33,7 +34,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
     size: { width: 1380, height: 900 },
     minSize: { width: 980, height: 640 },
     bridge: installBridge,
-    answer: requestChannel(office),
+    answer: channel.answer,
     menu: applicationMenu({
       command: (name) => window.send(name),
       revealCompany: () => api.companyDir && desktop.host.reveal(api.companyDir),
@@ -41,6 +42,7 @@ export async function start(opening: Desktop | Promise<Desktop> = openDesktop())
   })
 
   async function end(): Promise<void> {
+    await channel.leave()
     void office.close()
     // Closing the company removes SQLite's files beside the books, so that only the books stay in the folder.
     api.closeCompany()

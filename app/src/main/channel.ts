@@ -1,6 +1,7 @@
 /**
  * Answers the requests of the page. It also keeps the session of the signed-in person, so that the page never holds it.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Envelope } from '../api'
 import type { Office } from './office'
 
@@ -14,7 +15,16 @@ export type Answering = (
 /** After these operations the page still shows the company from before, so only a newly loaded page may go on. */
 const LEAVING = ['company:new', 'company:open', 'host:join', 'host:leave']
 
-export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'close'>): Answering {
+/** How long the program waits at its end until the host knows that somebody has left. */
+const GOODBYE_MS = 1000
+
+export interface RequestChannel {
+  answer: Answering
+  /** Signs out whoever works in the window, so that the others no longer see them as working. */
+  leave(): Promise<void>
+}
+
+export function requestChannel({ machine, operations, callEngine }: Omit<Office, 'close'>): RequestChannel {
   const hostOperations = new Map<string, (payload: object) => unknown>(Object.entries(operations))
   let session: string | null = null
   /** The signed-in person, and the page in which they work. */
@@ -28,10 +38,18 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
     return name === 'users:signIn' ? { ...payload, device: machine } : payload
   }
 
-  return async (name, payload, page, mark) => {
+  async function leave(): Promise<void> {
+    if (!session) return
+    const signedOut = callEngine('users:signOut', { token: session }, session)
+    await Promise.race([signedOut, wait(GOODBYE_MS, null, { ref: false })])
+  }
+
+  const answer: Answering = async (name, payload, page, mark) => {
     if (page === outdated) {
       return { ok: false, error: 'Other books are open by now, or somebody else works in them, so nothing was done.' }
     }
+    // Nobody waits for a host that they leave: it may be switched off.
+    if (name === 'host:leave') void leave()
     const hostOperation = hostOperations.get(name)
     const reply = hostOperation
       ? await outcome(() => hostOperation(payload ?? {}))
@@ -55,6 +73,7 @@ export function requestChannel({ machine, operations, callEngine }: Omit<Office,
     }
     return reply
   }
+  return { answer, leave }
 }
 
 async function outcome(work: () => unknown): Promise<Envelope> {

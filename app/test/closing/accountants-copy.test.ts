@@ -365,6 +365,25 @@ test('an entry that owner and accountant have both reversed is reversed only onc
   expect(rows.find(({ code }) => code === '1000')).toMatchObject({ credit: 94_000 })
 })
 
+test('what both have posted in a period that was re-opened is named before it counts twice', async () => {
+  const { ask, post } = owner
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  await ask('close:reopen', { reason: 'A refund was missing' })
+  const refund = await post('2025-12-29', ['4000', '1000'], 4_000)
+  const fuel = await post('2025-12-29', ['6950', '1000'], 900)
+  await ask('entries:reverse', { id: await post('2025-12-28', ['4000', '1000'], 5_000), date: '2025-12-28' })
+  const theirs = await accountant.post('2025-12-30', ['4000', '1000'], 4_000)
+  for (const cents of [5_000, 900]) await accountant.post('2025-12-10', ['6600', '1000'], cents)
+
+  const payload = await changesOf(accountant)
+  expect((await ask('accountant:review', { payload })).postedHere).toMatchObject([
+    { id: refund, amount: 4_000, sameAs: [theirs] },
+    { id: fuel, amount: 900, sameAs: [] },
+  ])
+  expect(await ask('accountant:import', { payload, leaveOut: [theirs] })).toMatchObject({ imported: 2 })
+})
+
 test('what the accountant corrects stays on its job', async () => {
   const { ask, post } = owner
   const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })

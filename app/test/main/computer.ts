@@ -25,7 +25,7 @@ export function startComputer(machine: string, services: Partial<Host> = {}) {
   })
   const api = createApi(guardScreen(host), folderKeeper({ machine }))
   const office = openOffice(api, host, { machine })
-  const answer = requestChannel(office)
+  const { answer, leave } = requestChannel(office)
 
   /**
    * Makes the function by which one loaded page calls operations. It returns the data, or throws the engine's sentence.
@@ -51,6 +51,7 @@ export function startComputer(machine: string, services: Partial<Host> = {}) {
       chosen = folder
       return ask(operation)
     },
+    leave,
     async shutDown() {
       await office.close()
       api.closeCompany()

@@ -7,6 +7,7 @@ import { sumOf } from '../ledger/money'
 import { copyOut } from './accountants-copy'
 import { checkReversals, type IncomingEntries, incomingOf, type Reversals, tradingEntries } from './change-entries'
 import { type ChangedEntry, type ChangedLine, type ChangeFile, readChanges, type SentChanges } from './change-file'
+import { type PostedMeanwhile, postedMeanwhile } from './posted-meanwhile'
 
 export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' | 'dividingDate' | 'exportedAt'> {
   /** How many entries would be imported. */
@@ -101,6 +102,8 @@ export interface ChangeReview extends ChangeInspection {
   /** How much the profit changes. Entries that close a year do not count. */
   profitEffectCents: number
   entriesByDate: { date: string; memo: string; amount: number; lines: ChangedLine[] }[]
+  /** What the owner has posted in the same period since the copy was made. */
+  postedHere: PostedMeanwhile[]
 }
 
 export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
@@ -125,5 +128,6 @@ export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
     entriesByDate: entries
       .map(({ date, memo, lines }) => ({ date, memo, amount: totalsOf(lines).debits, lines }))
       .sort((one, other) => compareDates(one.date, other.date)),
+    postedHere: postedMeanwhile(db, entries),
   }
 }

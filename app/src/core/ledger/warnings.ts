@@ -170,10 +170,19 @@ const movedBy = (db: Books, entryId: number | null, accountId: number): number =
     accountId,
   ) ?? 0
 
+interface AlikeEntry {
+  id: number
+  entry_date: string
+  memo: string
+}
+
+/** The entries that look like the same as one that is typed or has arrived. */
+export const entriesLike = (db: Books, typed: EntryDraft): AlikeEntry[] => alike(db, readDraft(db, typed))
+
 /** Finds entries of the same amount, on one of the same accounts, within three days. */
-function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft): EntryWarning[] {
+function alike(db: Books, { date, lines, debits, excluded }: Draft): AlikeEntry[] {
   if (!date || debits <= 0) return []
-  const found = rows<{ id: number; entry_date: string; memo: string }>(
+  return rows(
     db,
     `SELECT e.id, e.entry_date, e.memo FROM journal_entries e
      WHERE e.entry_date BETWEEN ? AND ? AND e.reverses_id IS NULL AND e.id IS NOT ?
@@ -188,6 +197,11 @@ function duplicateWarnings(db: Books, { date, lines, debits, excluded }: Draft):
     debits,
     JSON.stringify(lines.map(({ accountId }) => accountId)),
   )
+}
+
+function duplicateWarnings(db: Books, draft: Draft): EntryWarning[] {
+  const { debits } = draft
+  const found = alike(db, draft)
   const [first] = found
   if (!first) return []
   return [

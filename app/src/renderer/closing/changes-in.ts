@@ -25,7 +25,7 @@ type Review = Answer<'accountant:review'>
 /** The chosen file, and the entries to leave out. */
 type Sent = Payload<'accountant:review'>
 
-export function copyOutSheet({ dividingDate, createdAt, path }: CopyOut, close: Close) {
+export function copyOutSheet({ dividingDate, createdAt, path, lock }: CopyOut, close: Close) {
   let sent: Sent = {}
   let review: Review | null = null
 
@@ -40,10 +40,12 @@ export function copyOutSheet({ dividingDate, createdAt, path }: CopyOut, close: 
     if (file) await look({ path: file.path })
   }
 
-  const leaveOut = ({ takenBackTwice }: Review) =>
-    look({ ...sent, leaveOut: [...(sent.leaveOut ?? []), ...takenBackTwice] })
+  const leaveOut = (copyIds: number[]) => look({ ...sent, leaveOut: [...(sent.leaveOut ?? []), ...copyIds] })
 
   async function bringIn(): Promise<void> {
+    const twice = review ? sameInBoth(review) : []
+    const question = `${countedEntries(twice.length)} of your accountant's would count twice: you have posted the same.`
+    if (twice.length && !(await confirmBox(question, { yes: 'Bring it in all the same', danger: true }))) return
     const { imported } = await api('accountant:import', sent)
     close()
     show('close')
@@ -53,9 +55,11 @@ export function copyOutSheet({ dividingDate, createdAt, path }: CopyOut, close: 
   return {
     title: "An accountant's copy is out",
     body: html`${note(
-      html`<b>Dividing date ${dividingDate}, cut ${createdAt.slice(0, 10)}.</b> Your books are closed through that date
-        while the copy is out, so nothing you post can collide with what they are doing. Carry on invoicing: anything
-        dated after ${dividingDate} is yours.`,
+      html`<b>Dividing date ${dividingDate}, cut ${createdAt.slice(0, 10)}.</b> ${
+        lock && lock >= dividingDate
+          ? 'Your books are closed through that date while the copy is out, so nothing you post can collide with what they are doing.'
+          : `Your books are open again ${lock ? `after ${lock}` : 'for every date'}, so you and your accountant can both post the same there. Leave that period to them, or tell them what you post.`
+      } Carry on invoicing: anything dated after ${dividingDate} is yours.`,
       'warn',
     )}
       ${path && html`<p class="dim">The copy is at <span class="code">${path}</span>.</p>`}
@@ -67,7 +71,7 @@ export function copyOutSheet({ dividingDate, createdAt, path }: CopyOut, close: 
   }
 }
 
-const findingsOf = (review: Review, leaveOut: (review: Review) => Promise<void>): Markup =>
+const findingsOf = (review: Review, leaveOut: (copyIds: number[]) => Promise<void>): Markup =>
   html`${
     review.importable
       ? effectOf(review)
@@ -76,18 +80,49 @@ const findingsOf = (review: Review, leaveOut: (review: Review) => Promise<void>)
       <ul>${review.problems.map((problem) => html`<li>${problem}</li>`)}</ul>
       ${
         review.takenBackTwice.length > 0 &&
-        deed('accountant:import', 'Leave out what was taken back already', () => leaveOut(review), 'sm')
+        deed('accountant:import', 'Leave out what was taken back already', () => leaveOut(review.takenBackTwice), 'sm')
       }`,
           'bad',
         )
   }
   ${review.accounts.length > 0 && accountsOfChanges(review)}
+  ${review.postedHere.length > 0 && postedInBoth(review, leaveOut)}
   ${review.leftOut.length > 0 && staysBehind(review)}`
+
+/** The accountant's entries that look like some of the owner's, by their ids in the copy. */
+const sameInBoth = ({ postedHere }: Review): number[] => [...new Set(postedHere.flatMap(({ sameAs }) => sameAs))]
+
+function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<void>): Markup {
+  const { postedHere, data } = review
+  const twice = sameInBoth(review)
+  const theirs = (copyId: number) => {
+    const { memo = '', date } = data.entries.find((entry) => entry.copyId === copyId) ?? {}
+    return `${memo ? `“${memo}”` : 'the one'} of ${date}`
+  }
+  return html`${note(
+    html`<b>You have posted ${countedEntries(postedHere.length)} in that period yourself</b>, since it was re-opened. ${
+      twice.length > 0 &&
+      html`What looks like your accountant's would count twice.
+        ${deed('accountant:import', "Leave your accountant's out", () => leaveOut(twice), 'sm')}`
+    }`,
+    'warn',
+  )}
+  ${table({
+    label: 'What you have posted there',
+    rows: postedHere,
+    columns: [
+      { head: 'Date', class: 'mono', cell: ({ date }) => date },
+      { head: 'Memo', cell: ({ memo }) => memo },
+      { head: 'Amount', class: 'n', cell: ({ amount }) => money(amount) },
+      { head: 'Looks like theirs', cell: ({ sameAs }) => sameAs.map(theirs).join(', ') },
+    ],
+  })}`
+}
 
 const staysBehind = ({ leftOut }: Review): Markup =>
   html`${note(
-    html`<b>${countedEntries(leftOut.length)} will stay behind.</b> What they correct was taken back here already. If one
-      of them is right all the same, post it in the Journal yourself.`,
+    html`<b>${countedEntries(leftOut.length)} will stay behind.</b> Your books have them already, or have taken back what
+      they correct. If one of them is right all the same, post it in the Journal yourself.`,
     'warn',
   )}
   ${listOfEntries('Stays behind', leftOut)}`

@@ -1,5 +1,5 @@
 /** The dialog that re-opens a closed period. */
-import { api, dateField, form, html, note, optional, read, textField } from '../frame'
+import { api, apiIfMay, dateField, form, html, note, optional, read, textField } from '../frame'
 
 export async function reopenForm(): Promise<void> {
   const typed = {
@@ -8,12 +8,23 @@ export async function reopenForm(): Promise<void> {
     ),
     reason: textField('Reason', '', { placeholder: 'Accountant found a misposting in October' }),
   }
+  const copy = await apiIfMay('accountant:state')
+  const dividingDate = copy && 'outstanding' in copy && copy.outstanding ? copy.dividingDate : null
   await form({
     title: 'Re-open a closed period',
     body: html`${note(
       'Re-opening lets entries be posted, corrected and reversed in a period that has been reported on. The reason you give is written into the log permanently.',
       'warn',
     )}
+      ${
+        dividingDate &&
+        note(
+          html`<b>Your accountant is working in a copy through ${dividingDate}.</b> If you re-open that period, both of you
+            can post the same there, such as one row of the bank, and it counts twice. Leave it closed through
+            ${dividingDate}, or tell them what you post.`,
+          'bad',
+        )
+      }
       ${typed.through} ${typed.reason}`,
     yes: 'Re-open',
     isDanger: true,
