@@ -25,11 +25,9 @@ import { type ToldRow, toldTwice, waitingRows } from './told-twice'
 export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'> {
   /** What the row belongs to: one thing, or several payments that were taken to the bank together. */
   ids: number[]
+  /** Whether the money is in the books already, so that the row is only set aside. */
+  isInBooks: boolean
 }
-
-/** Whether the money is in the books already, so that the row is only set aside. */
-export const isInBooks = ({ kind, entryId }: Belonging): boolean =>
-  entryId !== null || kind === 'row' || kind === 'opening'
 
 /**
  * What the waiting rows belong to, by row id. They are matched all together, since the money of an entry or a document
@@ -61,7 +59,9 @@ export function belongings(db: Books): Map<number, Belonging> {
     ...bouncedPayments(db, paid),
   ])
   preferBooked(found, booked, waiting)
-  for (const [row, { kind, id, name, entryId }] of found) belonging.set(row.id, { kind, ids: [id], name, entryId })
+  for (const [row, { kind, id, name, entryId }] of found) {
+    belonging.set(row.id, { kind, ids: [id], name, entryId, isInBooks: entryId !== null })
+  }
 
   const banked = new Set([...found.values()].filter(({ kind }) => kind === 'deposit').map(({ id }) => id))
   const left = (rows: ToldRow[]) => rows.filter(({ id, accountType }) => !belonging.has(id) && accountType === 'asset')
@@ -81,7 +81,7 @@ export function belongings(db: Books): Map<number, Belonging> {
   // What was bought on a card is more likely new than a part of a bill.
   const parts = [...partPayments(left(received), invoices), ...partPayments(left(paid), bills)]
   for (const [row, { kind, id, name }] of parts) {
-    belonging.set(row.id, { kind, ids: [id], name: `a part of ${name}`, entryId: null })
+    belonging.set(row.id, { kind, ids: [id], name: `a part of ${name}`, entryId: null, isInBooks: false })
   }
   findSlips(payoutOf)
   return belonging
@@ -92,6 +92,7 @@ const asOpening = (until: string): Belonging => ({
   ids: [],
   name: `a part of the opening balance of ${until}`,
   entryId: null,
+  isInBooks: true,
 })
 
 /**
@@ -121,6 +122,7 @@ const asSameAs = ({ id, date, source }: ToldRow): Belonging => ({
   ids: [id],
   name: `the row of ${date} that came with ${source || 'another file'}`,
   entryId: null,
+  isInBooks: true,
 })
 
 function asDeposit(slip: HeldPayment[], { amount }: ToldRow): Belonging {
@@ -130,5 +132,6 @@ function asDeposit(slip: HeldPayment[], { amount }: ToldRow): Belonging {
     ids: slip.map(({ id }) => id),
     name: `${counted(slip.length, 'payment')} that ${waits} to be banked${totalOf(slip) > amount ? ', less a fee' : ''}`,
     entryId: null,
+    isInBooks: false,
   }
 }

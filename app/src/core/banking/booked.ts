@@ -23,8 +23,8 @@ const LEFT = `(
        AND ${SAME_WAY} AND r.id IS NOT @except))`
 
 /**
- * Whether the bank may tell of the money of an entry `e`, in SQL. Not if it was taken back on its own day: then it was a
- * mistake, and so is no movement, and nor is its reversal. Taken back later, as when a check bounced, they are two
+ * Whether the bank may tell of the money of an entry `e`, in SQL. Not if it was taken back on its own day: then it was
+ * a mistake, and so is no movement, and nor is its reversal. Taken back later, as when a check bounced, they are two
  * movements. But where another entry has taken the place of the first, only that one counts, since bank rows follow to
  * it (`followEntries`).
  */

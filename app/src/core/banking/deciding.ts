@@ -160,11 +160,11 @@ export function waitAgain(db: Books, row: BankRow): true {
 /**
  * Follows an entry that reverses or replaces another one.
  *
- * Rows that were posted as, or set aside for, an entry which was a mistake wait again: its reversal has the same date, so
- * the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of both
- * movements, and the rows stay as they are. The rows of a corrected entry belong to its replacement already. If that
- * leaves out their account, their money is in the books no longer, and they wait again. Otherwise, what was chosen there
- * is suggested for others like them.
+ * Rows that were posted as, or set aside for, an entry which was a mistake wait again: its reversal has the same date,
+ * so the books never had the money. After a later reversal, such as that of a cheque that bounced, the bank tells of
+ * both movements, and the rows stay as they are. The rows of a corrected entry belong to its replacement already. If
+ * that leaves out their account, their money is in the books no longer, and they wait again. Otherwise, what was chosen
+ * there is suggested for others like them.
  */
 export function followMended(db: Books, mendingId: number): void {
   const mistaken = rows<BankRow>(

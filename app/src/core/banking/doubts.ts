@@ -12,7 +12,7 @@ import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import { depositCheck, listUndeposited } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
-import { belongings, isInBooks } from './belonging'
+import { belongings } from './belonging'
 import { labelOf } from './clearing-accounts'
 import { namesWhole } from './merchant-words'
 import { type PaidOut, paidOutFrom } from './payouts'
@@ -30,7 +30,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
     return [`This looks like ${belongsTo.name}. Posted here, its invoice stays paid: record it there instead.`]
   }
   if (belongsTo) {
-    const instead = isInBooks(belongsTo) ? 'set it aside' : 'record it there'
+    const instead = belongsTo.isInBooks ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
   }
   if (row.amount_cents > 0 && banksNothing(db, row, categoryCode)) {

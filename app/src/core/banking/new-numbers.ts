@@ -22,7 +22,9 @@ interface KnownRow extends Pick<StatementRow, 'date' | 'description' | 'referenc
   isFromEarlier: 0 | 1
 }
 
-/** Gives the rows that a link tells anew their new numbers. `withdrawn` has the numbers that the bank has taken back. */
+/**
+ * Gives the rows that a link tells anew their new numbers. `withdrawn` has the numbers that the bank has taken back.
+ */
 export function takeNewNumbers(db: Books, link: BankLinkRow, told: StatementRow[], withdrawn: Set<string>): void {
   const numbers = numbersFed(db, told, 'r.account_id = @accountId', { accountId: link.account_id })
   const fresh = told.filter(({ reference }) => reference && !numbers.has(reference))

@@ -109,8 +109,8 @@ export const planStatement = (db: Books, { file, ...reading }: ReadingOfFile): I
   planImport(db, { accountId: reading.accountId, rows: readHeld(file, reading).rows, fileSha: file.fileSha })
 
 /**
- * Imports the planned rows of the file, all or none, and lets go of it once they are in. If rows have come in since, the
- * file is read again: only with all its cells are the movements of a table recognised.
+ * Imports the planned rows of the file, all or none, and lets go of it once they are in. If rows have come in since,
+ * the file is read again: only with all its cells are the movements of a table recognised.
  */
 export function commitStatement(
   db: Books,

@@ -89,8 +89,8 @@ export const tables: Tables = {
       ux_bank_links_account: '(account_id)',
     },
   },
-  // A link that was stopped stays: its clearing account belongs to the processor for good, and its payouts may still be on
-  // their way.
+  // A link that was stopped stays: its clearing account belongs to the processor for good, and its payouts may still be
+  // on their way.
   card_links: {
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

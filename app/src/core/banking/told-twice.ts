@@ -28,7 +28,8 @@ const toldRows = (db: Books, which: string, values: NamedValues = {}): ToldRow[]
   rows<ToldRow & Record<'isFed' | 'isOfx' | 'isWaiting' | 'isAnswered', unknown> & { said: string }>(
     db,
     `SELECT r.id, r.account_id AS accountId, a.type AS accountType, r.txn_date AS date, r.description, r.reference,
-       r.amount_cents AS amount, r.said, ${IS_FED} AS isFed, ${IS_OFX} AS isOfx, b.source_name AS source, r.status = 'new' AS isWaiting,
+       r.amount_cents AS amount, r.said, ${IS_FED} AS isFed, ${IS_OFX} AS isOfx,
+       b.source_name AS source, r.status = 'new' AS isWaiting,
        r.same_row_id IS NOT NULL OR EXISTS (SELECT 1 FROM bank_rows WHERE same_row_id = r.id) AS isAnswered
      FROM bank_rows r JOIN accounts a ON a.id = r.account_id JOIN import_batches b ON b.id = r.batch_id
      WHERE ${which} ORDER BY r.txn_date, r.id`,

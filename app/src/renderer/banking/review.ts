@@ -140,16 +140,13 @@ function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
   const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
     .filter(Boolean)
     .join(' · ')
-  return html`${description || '(no description)'} ${belongsTo && isKnown(belongsTo) && pill(belongsTo.kind === 'row' ? 'came twice' : 'in the books', 'ok')}
+  return html`${description || '(no description)'} ${belongsTo?.isInBooks && pill(belongsTo.kind === 'row' ? 'came twice' : 'in the books', 'ok')}
     ${about && html`<br><span class="small dim">${about}</span>`}
     ${receipt !== null && html`<br><span class="small">with a receipt ${linky('Take it off', takesOffReceipt(id))}</span>`}`
 }
 
 const takesOffReceipt = (rowId: number): Offer =>
   does('phone:detach', { rowId }, 'Taken off. It waits under Receipt capture to be matched again.')
-
-/** Whether the money is already in the books, so that nothing has to be recorded. */
-const isKnown = ({ kind, entryId }: Belonging): boolean => entryId !== null || kind === 'row' || kind === 'opening'
 
 function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
   const known = chosen.get(row.id) ?? row.suggested_code
@@ -163,13 +160,12 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
 /** The buttons of a row. The most likely action gets the main one. */
 function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
-  const isDone = belongsTo !== null && isKnown(belongsTo)
-  return html`${deed('import:ignore', 'Set aside', () => setAside(row), isDone ? 'sm primary' : 'sm')}
+  return html`${deed('import:ignore', 'Set aside', () => setAside(row), belongsTo?.isInBooks ? 'sm primary' : 'sm')}
     ${
       !isEarly(row) &&
       deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')
     }
-    ${belongsTo && !isDone && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
+    ${belongsTo && !belongsTo.isInBooks && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {
@@ -186,7 +182,7 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
 
 /** Sets a row aside. The person is asked for a reason only if the books do not show one. */
 async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
-  if (belongsTo && isKnown(belongsTo)) {
+  if (belongsTo?.isInBooks) {
     const { kind, entryId, ids, name } = belongsTo
     const known =
       kind === 'row' ? { sameRowId: ids[0] } : kind === 'opening' ? { reason: `It is ${name}.` } : { entryId }
