@@ -92,7 +92,7 @@ export function postDepreciation(db: Books, { assetId, periodEnd: asked, date }:
     const entry = { date: date ?? periodEnd, memo: `Depreciation, ${name}`, lines }
     const entryId = postEntry(db, entry, { source: 'depreciation', replaces: posted?.before ?? undefined })
     recordMonth(db, { assetId: id, periodEnd, amount }, { entry_id: entryId, by_hand: 0 })
-    followMending(db, [entryId])
+    if (posted) followMending(db, [entryId])
     return { entryId, amount, periodEnd }
   })
 }
