@@ -6,7 +6,7 @@ import { expectedClearing } from '../banking/clearing-accounts'
 import { dayOf, today } from '../dates'
 import { wholeNumber } from '../input'
 import { type Books, change, rows, transact, update, value } from '../ledger/books'
-import { mendingDay } from '../ledger/open-period'
+import { firstOpenDay } from '../ledger/open-period'
 import { LAST_DATE } from '../ledger/ranges'
 import { INVOICE_SUMS } from '../sales/totals'
 import { listIn, textIn, unreadable } from '../services/reaching'
@@ -174,7 +174,7 @@ export interface WaitingPayment extends PayLinkPayment {
   invoice_status: string
   /** What the invoice still owes. No more than this can be recorded on it. */
   owedCents: number
-  /** The date to record it on: that of the payment, or a later one if that period is closed. */
+  /** The date to record it on: that of the payment, or the first open day if that one is closed. */
   recordOn: string
   customer_name: string
   netCents: number
@@ -192,5 +192,5 @@ export function payWaiting(db: Books): WaitingPayment[] {
      FROM ${WAITING} p JOIN ${INVOICE_SUMS} i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
      ORDER BY p.paid_on, p.id`,
     { asOf: LAST_DATE },
-  ).map((payment) => ({ ...payment, recordOn: mendingDay(db, payment.paid_on), clearing: `${code} ${name}` }))
+  ).map((payment) => ({ ...payment, recordOn: firstOpenDay(db, payment.paid_on), clearing: `${code} ${name}` }))
 }

@@ -1,5 +1,4 @@
 /** Records payments that were made on links, and sums them up. */
-
 import { feeReference } from '../banking/bank-rows'
 import { clearingFor } from '../banking/clearing-accounts'
 import { isChargeBooked, passOverCharge, passOverRecorded } from '../banking/deciding'
@@ -9,7 +8,6 @@ import { dayFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
-import { mendingDay } from '../ledger/open-period'
 import { codeFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
@@ -163,7 +161,7 @@ export function keepCharge(db: Books, paymentId: number, { balanceTxn, feeCents 
     const invoice = existingInvoice(db, payment.invoice_id)
     const isFeeFed = passOverRecorded(db, balanceTxn, asPaymentOf(invoice))
     if (feeCents === 0 || isFeeFed) return
-    const fee = feeRow(invoice, { on: mendingDay(db, payment.paid_on), reference: balanceTxn, feeCents })
+    const fee = feeRow(invoice, { on: payment.paid_on, reference: balanceTxn, feeCents })
     commitImport(db, { accountId: clearingFor(db, 'stripe').id, rows: [fee], sourceName: 'Pay links' })
   })
 }
@@ -181,7 +179,8 @@ interface PayLinkSums {
 export function payLinkCheck(db: Books, { asOf }: { asOf?: string | null } = {}) {
   const sums = row<PayLinkSums>(
     db,
-    `SELECT COUNT(*) FILTER (WHERE is_recorded) AS recorded, IFNULL(SUM(gross_cents) FILTER (WHERE is_recorded), 0) AS grossCents,
+    `SELECT COUNT(*) FILTER (WHERE is_recorded) AS recorded,
+       IFNULL(SUM(gross_cents) FILTER (WHERE is_recorded), 0) AS grossCents,
        IFNULL(SUM(fee_cents) FILTER (WHERE is_recorded), 0) AS feeCents,
        IFNULL(SUM(gross_cents - fee_cents) FILTER (WHERE is_recorded), 0) AS netCents,
        (SELECT COUNT(*) FROM ${WAITING}) AS waiting, (SELECT IFNULL(SUM(gross_cents), 0) FROM ${WAITING}) AS waitingCents
