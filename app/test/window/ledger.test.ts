@@ -59,7 +59,7 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
 })
 
 test('what an entry was for goes along when it is corrected and taken back', async ({ program }) => {
-  const { createCompany, click, fill, press, sees, ask } = program
+  const { createCompany, click, fill, press, sees, rows, ask } = program
   await createCompany()
   const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })
   const classId = await ask('classes:create', { code: 'NORTH', name: 'Northern yard' })
@@ -127,9 +127,14 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   await sees('Account 6600 Rent is archived')
   await click('Use it again')
   await sees('Posted, dated 2026-03-01.')
+  // While it has a balance, it belongs to the totals of the chart.
+  await ask('accounts:archive', { id: rent?.id ?? 0 })
   await click('Chart of accounts')
+  const listed = async () => (await rows('Chart of accounts')).find(([code]) => code === '6600')
+  await expect.poll(listed).toEqual(['6600', 'Rent\narchived', 'expense', '1.00', ''])
   await click('Advertising')
   await click('Archive')
+  await sees('off the chart? Nothing was ever posted to it.')
   await click('Archive it')
   await sees('6000 is gone: nothing was ever posted to it.')
 })

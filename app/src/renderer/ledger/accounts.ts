@@ -35,7 +35,6 @@ screens.accounts = async () => {
   const [isUnused, all] = await Promise.all([areBooksUnused(), api('accounts:list', { includeArchived: true })])
   const inUse = all.filter(({ archived_at }) => archived_at === null)
   const archived = all.filter(({ archived_at }) => archived_at !== null)
-  const accounts = isAllShown ? [...inUse, ...archived] : inUse
   const showAll = here(() => {
     isAllShown = true
     return redraw()
@@ -43,15 +42,19 @@ screens.accounts = async () => {
   return {
     buttons: html`${isUnused && button('From QuickBooks', opens(actions.qbImportForm))}
       ${button('Classes', opens(classesForm))} ${button('New account', opens(newAccount), 'primary')}`,
-    body: html`${panel(
-      '',
-      balances.shown((trial) => chart(accounts, trial)),
-    )}
-      ${accounts.length < all.length && linky(`Show ${counted(archived.length, 'archived account')}`, showAll)}`,
+    body: balances.shown((trial) => {
+      // One that still has a balance is part of the totals.
+      const isListed = ({ code }: Account) => isAllShown || trial?.rows.some((row) => row.code === code)
+      const hidden = archived.filter((account) => !isListed(account))
+      return html`${panel('', chart([...inUse, ...archived.filter(isListed)], trial))}
+        ${hidden.length > 0 && linky(`Show ${counted(hidden.length, 'archived account')}`, showAll)}`
+    }),
   }
 }
 
-function chart(accounts: typeof state.accounts, trial?: Answer<'reports:trialBalance'>): Markup {
+type Account = (typeof state.accounts)[number]
+
+function chart(accounts: Account[], trial?: Answer<'reports:trialBalance'>): Markup {
   const byCode = new Map(trial?.rows.map((row) => [row.code, row]))
   return list({
     label: 'Chart of accounts',
