@@ -201,7 +201,6 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('A credit note moves no goods.')
   await click('Count')
   await fill('Counted', '26')
-  await fill('Why', 'One came back')
   await click('Record the count')
   await sees('Counted.')
   await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])

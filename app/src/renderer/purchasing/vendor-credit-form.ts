@@ -65,6 +65,7 @@ export async function vendorCreditForm(): Promise<void> {
   await actions.countGoods(
     await goodsOn(lines.typed.map(({ accountCode }) => accountCode)),
     'A credit moves no goods. If you sent any of these back, count what is left: then they are off the shelf.',
+    { date: typed.creditDate.value, reason: typed.reason.value },
   )
   await showVendorCredit(id)
 }

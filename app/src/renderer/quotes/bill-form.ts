@@ -36,6 +36,7 @@ export async function billForm({ estimateId, number }: ProgressView, toBill: ToB
   await actions.countGoods(
     made.goods,
     'This quote is billed in full, and invoices for stages move no goods. Count what has gone out.',
+    { date: typed.issueDate.value, reason: `Gone out with ${number}` },
   )
   await actions.showInvoice(made.invoiceId)
 }

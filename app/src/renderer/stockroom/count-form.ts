@@ -40,9 +40,15 @@ const ENDS = [
   { value: true, words: 'Back to a vendor, whose credit is in the books' },
 ]
 
-export async function countForm({ code }: { code: string }): Promise<void> {
+/** What is known of a count before it is made: the day, and what made it necessary. */
+export interface CountReason {
+  date: string
+  reason: string
+}
+
+export async function countForm({ code }: { code: string }, known?: CountReason): Promise<void> {
   /** The date of the figures in `stock`. */
-  let shownOf = today()
+  let shownOf = known?.date ?? today()
   let stock = await api('stock:item', { itemCode: code, asOf: shownOf })
   const places = placesOf(await apiIfMay('loc:stock', { itemId: stock.id }))
   /** Whether the person has to enter a cost, because the books have none for the counted goods. */
@@ -62,7 +68,7 @@ export async function countForm({ code }: { code: string }): Promise<void> {
   })
   const wentBack = selectField('Where did they go?', ENDS, false, { hidden: () => !(areGone() && stock.unclaimed < 0) })
   const { origin, source } = originFields(stock, { hidden: () => !areFirst() })
-  const reason = textField('Why', '', { placeholder: 'quarterly stock count' })
+  const reason = textField('Why', known?.reason ?? '', { placeholder: 'quarterly stock count' })
 
   /**
    * Loads the stock of the chosen date. Its quantity is suggested as the count, unless the person has typed another.

@@ -14,7 +14,7 @@ import {
   qty,
   signed,
 } from '../frame'
-import { countForm } from './count-form'
+import { type CountReason, countForm } from './count-form'
 
 interface Goods {
   code: string
@@ -23,12 +23,12 @@ interface Goods {
 
 declare module '../screens' {
   interface Actions {
-    /** `why` explains why the document has not changed the stock. */
-    countGoods: Dialog<[goods: Goods[], why: string]>
+    /** `why` explains why the document has not changed the stock. The counts take over its day and its words. */
+    countGoods: Dialog<[goods: Goods[], why: string, document: CountReason]>
   }
 }
 
-async function countGoods(goods: Goods[], why: string): Promise<void> {
+async function countGoods(goods: Goods[], why: string, document: CountReason): Promise<void> {
   if (!goods.length) return
   await modal(async () => {
     const stock = await apiIfMay('stock:list')
@@ -48,7 +48,7 @@ async function countGoods(goods: Goods[], why: string): Promise<void> {
               { head: 'Code', class: 'code', cell: ({ code }) => code },
               { head: 'Item', cell: ({ name }) => name },
               { head: 'On hand in the books', class: 'n', cell: ({ code }) => stock && signed(onHand(code) ?? 0, qty) },
-              { head: '', class: 'acts', cell: (item) => button('Count', opens(countForm, item), 'sm') },
+              { head: '', class: 'acts', cell: (item) => button('Count', opens(countForm, item, document), 'sm') },
             ],
           }),
         )}`,
