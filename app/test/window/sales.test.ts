@@ -86,6 +86,8 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Control+I')
   await fill('Description', 'A mistake')
   await fill('Rate', '5')
+  await click('last time 8.25%')
+  await sees('Total 5.41')
   await click('Save draft')
   await sees('Draft saved.')
   await click('1002')

@@ -74,5 +74,5 @@ export async function filed(id: number): Promise<Word> {
 /** Adds warnings about goods on the invoice that were not in stock. */
 export async function withShortages(id: number, word: string): Promise<Word> {
   const { warnings } = await api('invoices:check', { id })
-  return warnings.length ? { warning: [word, ...warnings].join(' ') } : word
+  return warnings.length ? { warning: [word.replace(/[^.]$/, '$&.'), ...warnings].join(' ') } : word
 }
