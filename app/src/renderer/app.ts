@@ -2,7 +2,7 @@
 import './rooms'
 import type { MenuCommand } from '../api/bridge'
 import { api } from './bridge'
-import { newCompany, openCompany, setCompany } from './company'
+import { newCompany, openCompany, openLast, setCompany } from './company'
 import { makeWay, wireDialog } from './dialog'
 import { need } from './dom'
 import { wireDoublePress } from './double-press'
@@ -74,6 +74,7 @@ api('company:current', { anew: true }).then(setCompany, actions.hostMissing)
 
 function wireOpening(): void {
   const opens: Record<string, () => unknown> = {
+    'open-last': openLast,
     'new-company': newCompany,
     'open-company': openCompany,
     'restore-backup': actions.restoreBackup,

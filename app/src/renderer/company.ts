@@ -14,7 +14,7 @@ import { refreshAccounts, state } from './state'
 
 /** Shows the open company, if there is one. A page only ever shows one company. */
 export async function setCompany(info: Answer<'company:current'>): Promise<void> {
-  if (!info) return
+  if (!info) return offerLast()
   nameCompany(info)
   state.host = (await api('host:status')).joined?.address ?? null
   need('#noCompany').hidden = true
@@ -30,6 +30,16 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
     drawRefusal(failure)
     throw failure
   }
+}
+
+/** Puts the company that was open last first on the opening screen: most people have only one. */
+async function offerLast(): Promise<void> {
+  const name = await api('company:last')
+  if (!name) return
+  const button = need('#noCompany [data-act="open-last"]')
+  button.textContent = `Open ${name}`
+  button.hidden = false
+  need('#noCompany [data-act="new-company"]').classList.remove('primary')
 }
 
 export function nameCompany(info: Answer<'company:current'>): void {
@@ -48,6 +58,8 @@ const HOSTING_ENDED = 'Hosting has ended, because the others were working in the
 
 export const newCompany = () => begin(() => api('company:new'))
 export const openCompany = () => begin(() => api('company:open', {}).catch(openCopy))
+
+export const openLast = () => begin(() => api('company:open', { last: true }))
 
 /** If the chosen folder holds several accountant's copies, asks which one to open. */
 async function openCopy(refusal: Error): Promise<Answer<'company:open'>> {

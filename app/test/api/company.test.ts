@@ -95,6 +95,23 @@ test('the next dialog begins where the last company was chosen', async () => {
   expect(begun).toEqual([undefined, folder, folder])
 })
 
+test('the company that was open last is opened without a dialog, also after the program was started anew', async () => {
+  const start = () => createApi(hostWith({ configDir: join(folder, 'settings'), chooseFolder: async () => chosen }))
+  api = start()
+  expect(await api.call('company:last')).toBeNull()
+  for (const name of ['Mill', 'Harbour Bakery']) {
+    choose(name)
+    await api.call('company:new')
+  }
+  api.closeCompany()
+  api = start()
+  expect(await api.call('company:last')).toBe('Harbour Bakery')
+  expect(await api.call('company:open', { last: true })).toMatchObject({ name: 'Harbour Bakery' })
+  api.closeCompany()
+  rmSync(join(folder, 'Harbour Bakery'), { recursive: true })
+  await expect(api.call('company:open', { last: true })).rejects.toThrow('No company file in that folder.')
+})
+
 test('a company that could not be made leaves no file, so the next try works', async () => {
   const dir = choose('Harbour Bakery')
   writeFileSync(join(dir, 'Invoices'), 'a file where the folder should be')

@@ -13,6 +13,7 @@ type SettingsFile =
   | 'update-dismissed.txt'
   | 'multiuser.json'
   | 'companies.txt'
+  | 'last-company.txt'
   | 'allowed-links.txt'
 
 /** The text of a settings file; '' when there is none or it cannot be read. */
@@ -30,6 +31,15 @@ export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: Sett
 }
 
 export const newInstallationId = (): string => randomBytes(18).toString('base64url')
+
+/** Remembers something for the person's comfort. Where that cannot be written, they do without. */
+export function rememberSettings(host: Pick<Host, 'configDir'>, file: SettingsFile, text: string): void {
+  try {
+    writeSettings(host, file, text)
+  } catch {
+    // The work itself goes on.
+  }
+}
 
 /** The id by which the maker's service knows this installation; '' where the settings folder cannot be used. */
 export function installationId(host: Pick<Host, 'configDir'>): string {
