@@ -76,4 +76,22 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await sees('Sold or scrapped')
   await press('Escape')
   await hides('The register and the books disagree.')
+
+  await ask('assets:create', { name: 'Axe', acquiredDate: '2026-01-02', cost: 600, lifeMonths: 2 })
+  const post = (date: string, debit: string, credit: string) =>
+    ask('entries:post', {
+      date,
+      lines: [
+        { code: debit, debit: 600 },
+        { code: credit, credit: 600 },
+      ],
+    })
+  await post('2026-01-02', '1500', '1000')
+  await post('2026-06-30', '6850', '1510')
+  await click('Overview')
+  await click('Fixed assets')
+  await sees('6.00 of what is due was posted in the journal already,')
+  await click('Count it')
+  await sees('Counted. Nothing was posted.')
+  await sees('Depreciation is up to date.')
 })

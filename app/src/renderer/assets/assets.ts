@@ -41,7 +41,7 @@ screens.assets = async () => {
   ])
   return {
     buttons: button('Record an asset', opens(assetForm), 'primary'),
-    body: html`${figures(register)} ${!register.agrees && disagreement(register)}
+    body: html`${figures(register)} ${!register.agrees && !explains(byHand, register) && disagreement(register)}
       ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
   }
 }
@@ -59,6 +59,10 @@ const disagreement = ({ totals, ledger }: Register): Markup =>
       Recording an asset here posts nothing, so one of them is missing a purchase entry.`,
     'warn',
   )
+
+/** Whether what was posted by hand is all that the register does not have. */
+const explains = (months: DueMonth[], { difference }: Register): boolean =>
+  difference.cost === 0 && difference.accumulated + sumOf(months, ({ amount }) => amount) === 0
 
 const postedByHand = (months: DueMonth[], asOf: string): Markup =>
   note(
