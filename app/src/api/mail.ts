@@ -2,7 +2,14 @@
 import type { Addressee } from '../core/customers/customers'
 import { textOf } from '../core/input'
 import { type OutgoingMail, sendMailMessage, sentFor, unansweredFor } from '../core/mail/sending'
-import { forgetMailPassword, guessServer, mailSettings, setMailPassword, setMailSettings } from '../core/mail/settings'
+import {
+  forgetMailPassword,
+  guessServer,
+  mailPassword,
+  mailSettings,
+  setMailPassword,
+  setMailSettings,
+} from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
 import { linkFor } from '../core/pay-links/links'
 import { addressToPay } from '../core/pay-links/making'
@@ -23,6 +30,8 @@ export const mail = {
   'mail:settings': ({ host, requireCompany }: Engine) => ({
     ...mailSettings(requireCompany().db),
     canStore: host.secrets?.available() === true,
+    // Books that have come from another computer have a password that only that one can read.
+    canSignIn: mailPassword(requireCompany().db, host.secrets) !== '',
   }),
   'mail:guess': (_: Engine, { address }: { address: string }) => guessServer(address),
   'mail:save': rewriting(mailSettings, setMailSettings),

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -8,50 +7,20 @@ import { type CloudBackups, uploadBackup } from '../../src/core/backups/store'
 import type { Books } from '../../src/core/ledger/books'
 import { hostWith } from '../host'
 import { type Bakery, openBakery, SECRET } from './copying'
+import { type OnlineStore, onlineStore } from './online-store'
 
 let bakery: Bakery
-let kept: Map<string, Buffer>
-let asked: string[]
-/** Lets a test change a backup while it is downloaded. */
-let onTheWay: (bytes: Buffer) => Buffer
-let isAway: boolean
+let store: OnlineStore
 /** The page that was printed last. */
 let printed: string
 
-const shaOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex').toUpperCase()
-
-/** A stand-in for the maker's backup service. */
-const store: typeof fetch = async (address, { headers = {}, body } = {}) => {
-  const { pathname, searchParams } = new URL(String(address))
-  const sent = new Headers(headers)
-  asked.push(pathname)
-  if (isAway) throw new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') })
-  if (pathname === '/api/backup/upload') {
-    const bytes = Buffer.from(body as Uint8Array)
-    const isSealed = bytes.toString('latin1', 0, 8) === 'VXBACKUP'
-    if (!isSealed || shaOf(bytes) !== sent.get('x-vx-sha256')?.toUpperCase()) return new Response('{}', { status: 400 })
-    kept.set(`${sent.get('x-vx-company')}/${kept.size}`, bytes)
-    return Response.json({ bytes: bytes.length })
-  }
-  if (pathname === '/api/backup/fetch') {
-    const bytes = kept.get(searchParams.get('key') ?? '')
-    if (!bytes) return Response.json({ error: 'There is no such copy.' }, { status: 404 })
-    return new Response(new Uint8Array(onTheWay(bytes)), { headers: { 'x-vx-sha256': shaOf(bytes) } })
-  }
-  if (pathname === '/api/backup/prune') return Response.json({ removed: 0, ...JSON.parse(String(body)) })
-  const backups = [...kept]
-    .filter(([key]) => key.startsWith(`${searchParams.get('company')}/`))
-    .map(([key, { length }]) => ({ key, bytes: length, uploaded: new Date().toISOString() }))
-  return Response.json({ backups, quota: { objects: kept.size, maxObjects: 40, bytes: 0 } })
-}
-
 beforeEach(async () => {
-  ;[kept, asked, onTheWay, isAway] = [new Map(), [], (bytes) => bytes, false]
+  store = onlineStore()
   const renderPdf = async (page: string) => {
     printed = page
     return new Uint8Array()
   }
-  bakery = await openBakery({ fetch: store, renderPdf })
+  bakery = await openBakery({ fetch: store.fetch, renderPdf })
 })
 afterEach(() => bakery.close())
 
@@ -77,10 +46,10 @@ test('a sealed copy goes to the store, whoever it is for, and comes back as book
   const restoring = { key: copy?.key ?? '' }
   expect(await ask('cloud:restore', restoring)).toMatchObject({ entries: 2, manifest: { company: 'Harbour Bakery' } })
   expect(readdirSync(answers.folder)).toEqual(['company.orvane'])
-  const before = asked.length
+  const before = store.asked.length
   await expect(ask('cloud:restore', restoring)).rejects.toThrow('There is already a company file in')
   for (const keep of [0, 2.5]) await expect(ask('cloud:prune', { keep })).rejects.toThrow('Keep at least one copy.')
-  expect(asked).toHaveLength(before)
+  expect(store.asked).toHaveLength(before)
   expect(await ask('cloud:prune')).toMatchObject({ keep: 30, company: companyId })
 })
 
@@ -91,9 +60,9 @@ test.each<[string, (bytes: Buffer) => Buffer, string]>([
   const { ask, answers, folder } = bakery
   await switchOn()
   await ask('cloud:send')
-  onTheWay = spoil
+  store.onTheWay = spoil
   answers.folder = folder('Restored')
-  await expect(ask('cloud:restore', { key: [...kept.keys()][0] ?? '' })).rejects.toThrow(refusal)
+  await expect(ask('cloud:restore', { key: [...store.kept.keys()][0] ?? '' })).rejects.toThrow(refusal)
   expect(readdirSync(answers.folder)).toEqual([])
 })
 
@@ -112,7 +81,7 @@ test('books whose computer is lost come back by what is on paper, and know their
   ])
   api.closeCompany()
 
-  const elsewhere = createApi(hostWith({ fetch: store, chooseFolder: async () => answers.folder }))
+  const elsewhere = createApi(hostWith({ fetch: store.fetch, chooseFolder: async () => answers.folder }))
   const place = { endpoint: 'https://store.example/', companyId: ` ${companyId.toUpperCase()}` }
   await expect(elsewhere.call('cloud:list', { companyId })).rejects.toThrow("Type the service's address and the")
   await expect(askedBy('key', () => elsewhere.call('cloud:list', place))).rejects.toThrow('Only whoever owns the books')
@@ -130,7 +99,7 @@ test('books whose computer is lost come back by what is on paper, and know their
 test('a store that is away costs no backup, and a caller that keeps going is told of both', async () => {
   const { ask } = bakery
   await switchOn()
-  isAway = true
+  store.isAway = true
   const sentence = 'Could not reach the backup service: connect ECONNREFUSED.'
   await expect(ask('cloud:send')).rejects.toThrow(sentence)
   expect(localFiles()).toHaveLength(1)
@@ -146,20 +115,20 @@ test('another program can have a copy sent, sealed with the passphrase that this
   await expect(send('mine')).rejects.toThrow('No key hands over a passphrase.')
 })
 
-test('what is not sealed is refused before anybody is asked', async () => {
+test('what is not sealed is refused before anybody is store.asked', async () => {
   const { ask, api } = bakery
   await switchOn()
   const { local } = await ask('company:backup')
-  const by = { host: hostWith({ fetch: store }), installationId: '' }
+  const by = { host: hostWith({ fetch: store.fetch }), installationId: '' }
   await expect(uploadBackup(api.db as Books, local.path, by)).rejects.toThrow('Nothing unencrypted is ever sent.')
-  expect(asked).toEqual([])
+  expect(store.asked).toEqual([])
 })
 
 test('a copy that arrives after the company was closed is no failure', async () => {
   const { ask, api } = bakery
   await switchOn()
   const sending = ask('cloud:send')
-  await expect.poll(() => asked.length).toBe(1)
+  await expect.poll(() => store.asked.length).toBe(1)
   api.closeCompany()
   expect(await sending).toMatchObject({ cloud: { endpoint: 'https://store.example' } })
 })

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect } from 'vitest'
+import { onlineStore } from '../backups/online-store'
 import { openProgram, test } from './program'
 
 const WRITTEN_DOWN = 'I have written the passphrase down somewhere that is not this computer.'
@@ -53,6 +54,19 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   const copies = join(home, 'Stick', 'Orvane Viziv', 'Harbour Bakery', 'backups')
   const [copy = ''] = readdirSync(copies)
 
+  const store = onlineStore()
+  program.internet.fetch = store.fetch
+  await press('Escape')
+  await click('Change where')
+  await click('Cloud')
+  await fill('Service address', 'https://store.example')
+  await click('Send a copy to the cloud when I back up')
+  await click('Save')
+  await sees('this page is the only way to those copies')
+  await click('Not now')
+  await ask('cloud:send', { secret: key })
+  const { companyId } = await ask('cloud:status')
+
   const elsewhere = mkdtempSync(join(tmpdir(), 'new-computer-'))
   const other = await openProgram(elsewhere)
   other.answers.files = [join(copies, copy)]
@@ -65,5 +79,21 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await other.click('Journal')
   await other.sees('Rent of the lost computer')
   await other.quit()
+
+  const another = await openProgram(mkdtempSync(join(elsewhere, 'another-')))
+  another.internet.fetch = store.fetch
+  await another.click('Restore from the backup service')
+  await another.fill('Service address', 'https://store.example')
+  await another.fill('Company id', 'co-mistyped')
+  await another.click('Find the backups')
+  await another.sees('The service has no backups under that id.')
+  await another.fill('Company id', companyId ?? '')
+  await another.click('Find the backups')
+  await another.click('Restore')
+  another.answers.folder = mkdtempSync(join(elsewhere, 'restored-'))
+  await another.fill('Passphrase', key)
+  await another.click('Continue')
+  await another.sees('These are the books of Harbour Bakery')
+  await another.quit()
   rmSync(elsewhere, { recursive: true, force: true })
 }, 120_000)

@@ -256,8 +256,8 @@ export const SECTIONS: Record<string, Link[]> = {
       about: 'Send invoices and quotes from your own address, so replies come back to you.',
       reads: 'mail:settings',
       async ask() {
-        const { host, from, hasPassword } = await api('mail:settings')
-        if (host && from && hasPassword) return inUse('Set up', `Sends as ${from}.`)
+        const { host, from, canSignIn } = await api('mail:settings')
+        if (host && from && canSignIn) return inUse('Set up', `Sends as ${from}.`)
         return { word: 'Not set up', line: 'Until then, invoices are saved as PDFs for you to send.' }
       },
       dialog: () => mailSetupForm,

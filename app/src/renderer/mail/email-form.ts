@@ -34,8 +34,8 @@ interface Mailed {
 actions.emailForm = emailForm
 
 async function emailForm({ kind, id, number, who, to }: Mailed): Promise<void> {
-  const { from, host, hasPassword } = await api('mail:settings')
-  if (!(from && host && hasPassword) && !(await mailSetupForm())) return
+  const { from, host, canSignIn } = await api('mail:settings')
+  if (!(from && host && canSignIn) && !(await mailSetupForm())) return
 
   let settings = await api('mail:settings')
   const changeSettings = async () => {

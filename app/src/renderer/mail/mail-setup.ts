@@ -31,7 +31,7 @@ export async function mailSetupForm(): Promise<boolean> {
   }
   const edit = editing(() => read(account), account)
   const password = secretField('Password', {
-    placeholder: settings.hasPassword ? '•••••• (already stored, leave blank to keep it)' : 'your mail password',
+    placeholder: settings.canSignIn ? '•••••• (already stored, leave blank to keep it)' : 'your mail password',
   })
   let aboutServer = ''
   const findServer = async ({ value: address }: { value: string }) => {
@@ -65,15 +65,15 @@ export async function mailSetupForm(): Promise<boolean> {
       <div class="row">${account.host} ${account.port}</div>
       ${password}
       <p class="dim">${live(() => aboutServer)}</p>`,
-    hint: settings.hasPassword && settings.host && linky('Send myself a test', offer('mail:test', sendTest)),
+    hint: settings.canSignIn && settings.host && linky('Send myself a test', offer('mail:test', sendTest)),
     also: settings.hasPassword ? { 'Forget password': { submit: forgetPassword, done: 'Forgotten.' } } : {},
     yes: 'Save',
     async submit() {
       await edit.save((changes) => api('mail:save', changes))
       if (password.value) await api('mail:password', { password: password.value })
-      return (await api('mail:settings')).hasPassword
+      return (await api('mail:settings')).canSignIn
     },
-    done: (hasPassword) => (hasPassword ? 'Email set up.' : { warning: 'Saved, but there is still no password.' }),
+    done: (canSignIn) => (canSignIn ? 'Email set up.' : { warning: 'Saved, but there is still no password.' }),
   })
   // Deleting the password leaves the dialog unfinished, so it opens again.
   return isDone === false ? mailSetupForm() : isDone === true

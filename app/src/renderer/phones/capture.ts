@@ -48,10 +48,12 @@ async function phoneForm(): Promise<void> {
     paired = null
     const phones = await api('phone:list')
     const [waiting, unmatched] = await Promise.all([
-      phones.length ? api('phone:waiting').catch(() => null) : { count: 0 },
+      phones.length ? api('phone:waiting').catch(() => null) : { receipts: [] },
       api('phone:unmatched'),
     ])
-    const count = waiting?.count ?? 0
+    // Those of phones that were paired elsewhere could not be opened.
+    const readable = new Set(phones.filter(({ isReadable }) => isReadable).map(({ inbox }) => inbox))
+    const count = waiting?.receipts.filter(({ inbox }) => readable.has(inbox)).length ?? 0
     return {
       title: 'Receipt capture',
       body: html`${note(
