@@ -222,6 +222,15 @@ test.each<[string, unknown]>([
   await expect(owner.ask('accountant:inspect', { payload: payload as ChangeFile })).rejects.toThrow(sentence)
 })
 
+test('a change file that names thousands of accounts is soon refused', async () => {
+  const payload = await sentBack('', '')
+  const [entry] = payload.entries
+  entry?.lines.push(...Array.from({ length: 40_000 }, (_, at) => ({ code: `x${at}`, debit: 1, credit: 0, memo: '' })))
+  const began = process.cpuUsage()
+  expect(await owner.ask('accountant:review', { payload })).toMatchObject({ importable: false })
+  expect(process.cpuUsage(began).user).toBeLessThan(5_000_000)
+})
+
 test('a copy that cannot be cut leaves the owner as they were, and no file', async () => {
   const path = join(accountant.home, 'copy.orvane')
   await expect(owner.ask('accountant:export', { dividingDate: '2025-02-30' })).rejects.toThrow(

@@ -1,6 +1,7 @@
 /** Checks and sums up the changes from an accountant's copy before they are imported. */
 import { counted } from '../counted'
 import { compareDates } from '../dates'
+import { groupedBy } from '../grouping'
 import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
@@ -111,11 +112,12 @@ export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
   const entries = [...incoming.values()]
   const lines = linesOf(entries)
   const known = new Map(everyAccount(db).map((account) => [account.code, account]))
+  const linesByCode = groupedBy(lines, ({ code }) => String(code))
   const accounts = codesIn(lines)
     .sort()
     .map((code) => {
       const { name = '(not in this company file)', type = null } = known.get(code) ?? {}
-      const { debits: debit, credits: credit } = totalsOf(lines.filter((line) => String(line.code) === code))
+      const { debits: debit, credits: credit } = totalsOf(linesByCode.get(code) ?? [])
       return { code, name, type, debit, credit }
     })
   const earned = linesOf(tradingEntries(db, incoming)).filter(({ code }) =>
