@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeBackup } from '../core/backups/backing-up'
 import {
-  backupStatus,
   companyIdBeside,
   externalCompanyDir,
   LOCAL_FOLDER,
@@ -15,6 +14,7 @@ import { rememberedKey } from '../core/backups/passphrase'
 import { type Restored, restoreToFile } from '../core/backups/restoring'
 import { EXT } from '../core/backups/sealed-header'
 import { backupSettings, setBackupSettings } from '../core/backups/settings'
+import { backupStatus } from '../core/backups/status'
 import { inspect } from '../core/backups/unsealing'
 import { type MissingPaper, papersMissingBeside } from '../core/documents/verifying'
 import { COMPANY_FILE, pathInside } from '../core/folder/files'

@@ -1,31 +1,12 @@
 /** The dialog for backups in the maker's online store. */
 import type { Answer } from '../../api'
-import {
-  api,
-  apiIfMay,
-  balanceStrip,
-  booksComputer,
-  checkField,
-  confirmBox,
-  deed,
-  done,
-  form,
-  html,
-  linky,
-  type Markup,
-  mayPress,
-  modal,
-  note,
-  opens,
-  size,
-  state,
-  textField,
-} from '../frame'
+import { api, balanceStrip, checkField, confirmBox, deed, done, html, type Markup, modal, note, size } from '../frame'
 import { offerAddressSheet } from './address-sheet'
 import { type CloudCopy, cloudCopies, restoreFromCloud } from './cloud-copies'
 import { askPassphrase, checkRecorded } from './passphrase'
 import { whatIsInIt } from './pieces'
 import { showRestored } from './restoring'
+import { addressField } from './service-address'
 
 type Listing = Answer<'cloud:list'>
 
@@ -34,7 +15,7 @@ const KEPT = 10
 
 export async function cloudForm(): Promise<void> {
   const { endpoint, enabled: wasEnabled } = await api('cloud:status')
-  const address = textField('Service address', endpoint, { placeholder: 'https://backup.example.com' })
+  const address = addressField(endpoint)
   let hasKey = false
   const enabled = checkField('Send a copy to the cloud when I back up', wasEnabled, { disabled: () => !hasKey })
   const save = async () => {
@@ -70,33 +51,6 @@ export async function cloudForm(): Promise<void> {
   })
 }
 cloudForm.comesTo = 'cloud:settings' as const
-
-/** Asks for the address alone: feeds and phones need no passphrase for backups. */
-async function serviceAddressForm(): Promise<void> {
-  const { endpoint } = await api('cloud:status')
-  const address = textField('Service address', endpoint, { placeholder: 'https://backup.example.com' })
-  await form({
-    title: 'The service’s address',
-    body: html`${address}
-      <p class="small dim">Bank and card feeds, phones and backups away from home go through this service.</p>`,
-    yes: 'Save',
-    submit: () => api('cloud:settings', { endpoint: address.value.trim() }),
-    done: 'Saved.',
-  })
-}
-serviceAddressForm.comesTo = 'cloud:settings' as const
-
-/** A note for dialogs that need the maker's service, while no address is set; otherwise false. */
-export async function serviceNote(): Promise<Markup | false> {
-  const status = await apiIfMay('cloud:status')
-  return (
-    status?.endpoint === '' &&
-    note(
-      html`<b>No service address is set.</b> This goes through the service${mayPress(serviceAddressForm) ? html`, so ${linky('set its address', opens(serviceAddressForm))} first` : html`: whoever owns these books can set its address${state.host && ` on ${booksComputer()}`}`}.`,
-      'warn',
-    )
-  )
-}
 
 const quotaStrip = ({ quota }: Listing): Markup =>
   balanceStrip(quota.objects >= quota.maxObjects ? 'off' : 'ok', {

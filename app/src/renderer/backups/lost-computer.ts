@@ -1,6 +1,7 @@
 /** The dialog that finds a company's backups in the online store when its computer is lost, by the address sheet. */
 import { actions, api, type Dialog, form, html, modal, textField } from '../frame'
 import { cloudCopies, restoreFromCloud } from './cloud-copies'
+import { addressField } from './service-address'
 
 declare module '../screens' {
   interface Actions {
@@ -10,7 +11,7 @@ declare module '../screens' {
 }
 
 export async function restoreFromService(): Promise<void> {
-  const endpoint = textField('Service address', '', { placeholder: 'https://backup.example.com' })
+  const endpoint = addressField()
   const companyId = textField('Company id', '', { placeholder: 'co-' })
   const place = () => ({ endpoint: endpoint.value, companyId: companyId.value })
   const copies = await form({

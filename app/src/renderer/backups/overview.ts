@@ -1,4 +1,4 @@
-/** The Overview's note on backups. */
+/** What the Overview tells of backups, and of an old file of the books that may go. */
 import {
   ago,
   api,

@@ -1,6 +1,6 @@
 /** The dialog for bank feeds: connecting banks, and the accounts that their transactions go to. */
 import type { Answer } from '../../api'
-import { serviceNote } from '../backups/cloud'
+import { serviceNote } from '../backups/service-address'
 import {
   accountsOf,
   ago,

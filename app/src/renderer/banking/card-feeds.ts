@@ -1,6 +1,6 @@
 /** The dialog for card feeds: connected card processors, and their payouts that are on the way to the bank. */
 import type { Answer } from '../../api'
-import { serviceNote } from '../backups/cloud'
+import { serviceNote } from '../backups/service-address'
 import {
   ago,
   api,

@@ -1,6 +1,6 @@
 /** The dialog for share links: it creates them, shows how often each was opened, and revokes them. */
 import type { Answer } from '../../api'
-import { serviceNote } from '../backups/cloud'
+import { serviceNote } from '../backups/service-address'
 import {
   actions,
   api,
