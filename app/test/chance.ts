@@ -61,7 +61,7 @@ export interface Happening {
 export const VOIDING = ['closed through', 'so it cannot be voided on']
 
 /** The refusals that posting may always lead to. */
-export const POSTING = [...VOIDING, 'is archived and cannot take new entries']
+export const POSTING = [...VOIDING, 'is archived']
 
 /** The way back of an event that has taken everything back itself. */
 export const NOTHING_LEFT = (): void => undefined

@@ -131,11 +131,11 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen: (db, by) => unlockThrough(db, by.pick([null, null, addDays(FIRST_DAY, by.below(60))])),
   },
-  // With this account archived, sales of goods fail after their first entry, unless the goods cost nothing.
+  // With 5000 archived, sales of goods fail after their first entry, unless the goods cost nothing.
   'an account that takes no entries for a while': {
     often: 1,
     happen(db, by) {
-      const id = accountByCode(db, '5000')?.id ?? 0
+      const id = accountByCode(db, by.pick(['5000', '6700', '4000']))?.id ?? 0
       if (by.below(3)) return void unarchiveAccount(db, id)
       archiveAccount(db, id)
       return () => unarchiveAccount(db, id)

@@ -165,6 +165,7 @@ export const happenings: RoomDays['happenings'] = {
       const lines = by.some(() => ({ description: 'Paint', accountCode: '6700', unitPrice: 1 + by.below(900) }))
       createPurchaseOrder(db, { vendorId: 1 + by.below(3), orderDate: by.day(), lines })
     },
+    earns: POSTING,
   },
   'an order that is billed': {
     often: 1,
