@@ -8,7 +8,7 @@ import type { ReadRows, RowProblem, StatementRow } from '../statements/rows'
 import { bookedFor } from './booked'
 import { pairUp } from './counterparts'
 import { paidWages } from './expected'
-import { type IdentifiedRow, identified } from './row-identity'
+import { type IdentifiedRow, identified, recognised } from './row-identity'
 import { saidOf } from './said-before'
 import { asColumns, historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
@@ -42,7 +42,7 @@ export interface ImportPreview {
 export function previewImport(db: Books, accountId: number, { rows, errors }: ReadRows): ImportPreview {
   const account = statementAccount(db, accountId)
   const { id, code, name } = account
-  const toImport = identified(db, id, rows, false).filter(({ isKnown }) => !isKnown)
+  const toImport = recognised(db, id, rows).filter(({ isKnown }) => !isKnown)
   const looksLikeExisting = lookAlikes(db, account, toImport)
   const [first, last] = [toImport[0], toImport.at(-1)]
   return {
