@@ -124,7 +124,7 @@ export const tables: Tables = {
       paid_on: 'TEXT NOT NULL',
       /** Below 0: it leaves the processor. */
       amount_cents: 'INTEGER NOT NULL',
-      /** "expected", then "settled". */
+      /** "settled" once a person has marked it as arrived. Mostly the bank's own row tells that. */
       status: "TEXT NOT NULL DEFAULT 'expected'",
       seen_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
