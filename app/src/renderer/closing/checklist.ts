@@ -24,13 +24,11 @@ import {
 import { showEntry } from '../ledger/entry-view'
 import { lockedOut } from './locked-out'
 import { reconcileAccount } from './reconcile'
-import { unfinishedList } from './unfinished'
+import { SHOWN_MAX, unfinishedList } from './unfinished'
 import { unsettled } from './unsettled'
 
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
-
-const SHOWN_MAX = 8
 
 export async function checkPeriod(through: string | null): Promise<Markup> {
   if (!through) return note(html`Type a date above and press <b>Check this period</b>.`)

@@ -8,6 +8,8 @@ interface Item {
   open: Offer
 }
 
+export const SHOWN_MAX = 8
+
 /** `more` is the number of items that are not listed. */
 export const unfinishedList = (items: Item[], more = 0): Markup => html`<ul class="unfinished">
     ${items.map(({ what, screen, open }) => html`<li>${what} ${button(`open ${screen}`, open, 'sm')}</li>`)}
@@ -15,5 +17,7 @@ export const unfinishedList = (items: Item[], more = 0): Markup => html`<ul clas
   </ul>`
 
 /** A warning that does not prevent closing, with items that are all finished on one screen. */
-export const warning = (label: string, screen: ScreenKey, items: Drawable[]): Markup =>
-  finding('medium', label, unfinishedList(items.map((what) => ({ what, screen, open: leadsTo(screen) }))))
+export function warning(label: string, screen: ScreenKey, items: Drawable[]): Markup {
+  const shown = items.slice(0, SHOWN_MAX).map((what) => ({ what, screen, open: leadsTo(screen) }))
+  return finding('medium', label, unfinishedList(shown, items.length - shown.length))
+}
