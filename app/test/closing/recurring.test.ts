@@ -10,6 +10,7 @@ import { dueList } from '../../src/core/closing/recurring-due'
 import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-posting'
 import { createRecurring, type NewRecurring } from '../../src/core/closing/recurring-writing'
 import { firstOccurrence, nextOccurrence, type Schedule } from '../../src/core/closing/schedule'
+import { accountByCode, archiveAccount, unarchiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, change, value } from '../../src/core/ledger/books'
 import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
@@ -47,6 +48,16 @@ const INSURANCE: NewRecurring = {
 }
 const recur = (more: Partial<NewRecurring> = {}, template = RENT) => createRecurring(db, { ...template, ...more })
 const due = (asOf: string) => dueList(db, { asOf }).map(({ name, dueDate }) => `${name} ${dueDate}`)
+
+test('an account that only a recurring item names can be used again after it was archived', () => {
+  const recurringId = recur({}, INSURANCE)
+  const id = accountByCode(db, '6700')?.id ?? 0
+  expect(archiveAccount(db, id)).toMatchObject({ archived: true, deleted: false })
+  const post = () => postOccurrence(db, { recurringId, dueDate: '2026-01-31' })
+  expect(post).toThrow('account 6700 is archived. Use it again, or choose another account.')
+  unarchiveAccount(db, id)
+  expect(post()).toMatchObject({ dueDate: '2026-01-31' })
+})
 
 test.each<[Schedule, from: string, dates: string]>([
   [{ frequency: 'monthly' }, '2028-01-31', '2028-01-31 2028-02-29 2028-03-31 2028-04-30'],

@@ -1,6 +1,7 @@
 /** The chart of accounts. */
 import { now } from '../dates'
 import { nameFrom, oneOf, textOf } from '../input'
+import { usesOf } from './account-uses'
 import { type Books, change, insert, quoted, row, rows, update, value } from './books'
 import { columnsNaming } from './schema'
 
@@ -88,7 +89,8 @@ export function archiveAccount(
   isCopyOut = false,
 ): { archived: boolean; deleted: boolean; reason?: string } {
   const hasHistory = value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) !== null
-  const isNeeded = hasHistory || isNamed(db, id)
+  // What recurs names accounts by their numbers, so no column refers to them.
+  const isNeeded = hasHistory || isNamed(db, id) || usesOf(db, id).length > 0
   if (!isNeeded && !isCopyOut) {
     change(db, 'DELETE FROM accounts WHERE id = ?', id)
     return { archived: false, deleted: true }
