@@ -28,5 +28,6 @@ export const readings: Readings = {
   'assets:get': { payload: { id: 1 } },
   'assets:schedule': { payload: { id: 1 } },
   'assets:due': { payload: { asOf: today() } },
+  'assets:byHand': { payload: { asOf: today() } },
   'assets:register': { payload: { asOf: today() } },
 }

@@ -23,11 +23,12 @@ type CoveredMonth = DueMonth & { entryId: number }
 /** The months that are due, and covered by what was posted by hand. */
 export function coveredByHand(db: Books, { asOf: asked }: { asOf?: string | null } = {}): CoveredMonth[] {
   const asOf = asOfFrom(asked)
-  const posted = postedByHand(db, asOf)
-  if (posted.length === 0) return []
+  let due = dueDepreciation(db, { asOf })
+  const [first] = due.map(({ periodEnd }) => periodEnd).sort()
+  if (first === undefined) return []
+  const posted = postedByHand(db, { from: first, to: asOf })
   const accounts = new Map(listAssets(db).map((asset) => [asset.id, asset.accum_account_id]))
   const covered: CoveredMonth[] = []
-  let due = dueDepreciation(db, { asOf })
   for (const { id, date, accountId, amount } of posted) {
     const months = due.filter(({ assetId, periodEnd }) => periodEnd <= date && accounts.get(assetId) === accountId)
     const found = monthsWorth(months, amount)
@@ -37,16 +38,17 @@ export function coveredByHand(db: Books, { asOf: asked }: { asOf?: string | null
   return covered
 }
 
-const postedByHand = (db: Books, asOf: string): Posted[] =>
+const postedByHand = (db: Books, { from, to }: Record<'from' | 'to', string>): Posted[] =>
   rows(
     db,
     `SELECT e.id, entry_date AS date, account_id AS accountId, SUM(credit_cents - debit_cents) AS amount
      FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
-     WHERE account_id IN (SELECT accum_account_id FROM fixed_assets) AND dated <= ? AND reverses_id IS NULL
+     WHERE account_id IN (SELECT accum_account_id FROM fixed_assets) AND dated BETWEEN ? AND ? AND reverses_id IS NULL
        AND e.id NOT IN (SELECT entry_id FROM depreciation_posts WHERE entry_id IS NOT NULL)
        AND NOT ${stemsFrom('depreciation', 'disposal')} AND NOT ${IS_OPENING} AND NOT ${IS_REVERSED}
      GROUP BY e.id, account_id HAVING amount > 0 ORDER BY entry_date, e.id`,
-    asOf,
+    from,
+    to,
   )
 
 /** The months that an amount is for: those of all assets, of one asset, or else the oldest, as far as it goes. */
