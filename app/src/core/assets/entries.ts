@@ -2,13 +2,7 @@
  * Reads from the journal how far an asset is depreciated, and when it was disposed of. What its entries have been
  * corrected to counts, and what was reversed does not, each from its own day on.
  */
-
-/** SQL for a table with the ids of the entries that a query finds, and of all that have reversed or replaced one. */
-const withMending = (entries: string) => `posted (id) AS (
-  ${entries}
-  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.reverses_id = posted.id
-  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
-  UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
+import { withMending } from '../ledger/replacements'
 
 /**
  * The depreciation of an asset `f` through @asOf, in SQL. What came with the opening balances has no entry, and one that

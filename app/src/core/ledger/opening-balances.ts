@@ -3,7 +3,7 @@
  * was neither sold nor paid in these books, so reports about that leave it out.
  */
 import { type Books, row, rows, value } from './books'
-import { IS_REVERSED } from './replacements'
+import { IS_REVERSED, withMending } from './replacements'
 import type { AccountTotal } from './totals'
 
 export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
@@ -15,10 +15,8 @@ export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
 export const UNPAID_MEMO = `${OPENING_MEMO}, unpaid since`
 
 /** SQL for a table with the ids of these entries, or of those with one memo, and of all that undo or replace one. */
-export const withOpening = (name: string, memo = OPENING_MEMO): string => `${name} (id) AS (
-  SELECT id FROM journal_entries WHERE ${IS_OPENING_ENTRY} AND memo LIKE '${memo}%'
-  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id
-  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id)`
+export const withOpening = (name: string, memo = OPENING_MEMO): string =>
+  withMending(`SELECT id FROM journal_entries WHERE ${IS_OPENING_ENTRY} AND memo LIKE '${memo}%'`, name)
 
 /** Whether a row of `journal_entries` is one of these, in SQL. The index that finds them has the same words. */
 export const IS_OPENING_ENTRY = `source = 'import' AND memo LIKE '${OPENING_MEMO}%'`

@@ -65,6 +65,13 @@ export const withReplacements = (entries: string): string => `posted (id) AS (
   UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
   UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
 
+/** Like `withReplacements`, and also with all that have reversed one of them. */
+export const withMending = (entries: string, name = 'posted'): string => `${name} (id) AS (
+  ${entries}
+  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id
+  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id
+  UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id WHERE e.replaces IS NOT NULL)`
+
 /**
  * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most
  * entries do none of that, which is seen at once.
