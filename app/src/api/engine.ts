@@ -93,16 +93,17 @@ export const onBooks =
 
 /**
  * Like `onBooks`, for an operation that edits a record. `standing` gives the present values of its fields. A payload
- * that says in `was` what the fields were is refused if somebody else has changed them since.
+ * that says in `was` what the fields were is refused if somebody else has changed them since. `tell` words the refusal.
  */
 export const editing =
-  <Payload extends object, Result>(
-    standing: (db: Books, payload: Payload) => object | null,
+  <Payload extends object, Present extends object, Result>(
+    standing: (db: Books, payload: Payload) => Present | null,
     work: (db: Books, payload: Payload) => Result,
+    tell?: (present: Present) => string,
   ) =>
   (engine: Engine, payload: Payload & Edited): Result => {
     const { db } = engine.requireCompany()
-    refuseIfChanged(payload.was, () => standing(db, payload))
+    refuseIfChanged(payload.was, () => standing(db, payload), tell)
     return work(db, payload)
   }
 
@@ -122,17 +123,11 @@ export const rewriting = <Payload extends object, Result>(
  * Like `editing`, for an operation that a person confirms after having seen what it comes to. `was` has these figures.
  * If they have changed, `tell` puts the present ones into the refusal, and the person confirms anew.
  */
-export const confirming =
-  <Payload extends object, Figures extends object, Result>(
-    standing: (db: Books, payload: Payload) => Figures,
-    tell: (present: Figures) => string,
-    work: (db: Books, payload: Payload) => Result,
-  ) =>
-  (engine: Engine, payload: Payload & Edited): Result => {
-    const { db } = engine.requireCompany()
-    refuseIfChanged(payload.was, () => standing(db, payload), tell)
-    return work(db, payload)
-  }
+export const confirming = <Payload extends object, Figures extends object, Result>(
+  standing: (db: Books, payload: Payload) => Figures,
+  tell: (present: Figures) => string,
+  work: (db: Books, payload: Payload) => Result,
+) => editing(standing, work, tell)
 
 /** Like `onBooks`, for a report over all years: it runs on a thread of its own. */
 export const besideBooks = <Name extends LongReport>(name: Name) =>
