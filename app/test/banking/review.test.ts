@@ -85,8 +85,8 @@ test('a preview points at money that somebody has typed in already', () => {
   const { looksLikeExisting, counts } = previewImport(db, bank, { rows, errors: [] })
   // What came back on a later day is a movement of its own.
   expect(looksLikeExisting).toMatchObject([
-    { date: '2026-10-02', entryMemo: 'Reversal of entry 2: Gone' },
     { date: '2026-10-01', entryMemo: 'Rent, typed' },
+    { date: '2026-10-02', entryMemo: 'Reversal of entry 2: Gone' },
   ])
   expect(counts).toMatchObject({ toImport: 4, looksLikeExisting: 2 })
 })
