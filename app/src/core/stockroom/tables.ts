@@ -29,6 +29,11 @@ export const tables: Tables = {
     },
   },
   stock_moves: {
+    names: [
+      ['location_id', 'locations'],
+      ['lot_id', 'lots'],
+      ['build_id', 'builds'],
+    ],
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       item_id: 'INTEGER NOT NULL REFERENCES items (id)',
