@@ -13,6 +13,7 @@ export interface PayRunLineRow {
   /** What the work was for, in words. */
   job: string
   weeks_json: string
+  logged_json: string
   units_milli: number
   bonus_cents: number
   withheld_cents: number

@@ -15,7 +15,6 @@ import {
   html,
   list,
   type Markup,
-  mayPostDespite,
   money,
   note,
   type Offer,
@@ -95,25 +94,8 @@ const isLate = ({ dueDate, postOn }: Due): boolean => postOn !== dueDate
 const postOne = (item: Due) => api('recurring:post', { ...occurrenceOf(item), date: item.postOn })
 
 async function post(item: Due): Promise<void> {
-  if (!(await mayPostDespite(await twinsOf([item])))) return
   const { postedDate } = await postOne(item)
   await done(`Posted, dated ${postedDate}.`)
-}
-
-/** A sentence for each item whose money seems to be in the books already, such as from a bank statement. */
-async function twinsOf(due: Due[]): Promise<string[]> {
-  const templates = new Map((await api('recurring:list')).map((template) => [template.id, template]))
-  const doubts: string[] = []
-  for (const { recurringId, name, dueDate } of due) {
-    const lines = templates.get(recurringId)?.payload.lines ?? []
-    const found = await api('entry:check', {
-      date: dueDate,
-      lines: lines.map(({ accountCode: code, amount, debit = amount, credit }) => ({ code, debit, credit })),
-    })
-    const twin = found.find(({ key }) => key === 'possible_duplicate')
-    if (twin) doubts.push(`${name} of ${dueDate}: ${twin.message}`)
-  }
-  return doubts
 }
 
 async function skip(item: Due): Promise<void> {
@@ -124,7 +106,6 @@ async function skip(item: Due): Promise<void> {
 }
 
 async function postAll(due: Due[]): Promise<void> {
-  if (!(await mayPostDespite(await twinsOf(due)))) return
   await postInTurn(due, {
     post: postOne,
     name: ({ name, dueDate }) => `${name} of ${dueDate}`,

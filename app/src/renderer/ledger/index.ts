@@ -1,5 +1,6 @@
 /** The screens and dialogs of the general ledger. */
 import './accounts'
+import './booked-twice'
 import './journal'
 import './moved-duties'
 import './reports'
