@@ -3,7 +3,6 @@
  * another movement. Only the location and the lots can be set later.
  */
 import { type Books, insert } from '../ledger/books'
-import { shareHalfUp, sumOf } from '../ledger/money'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
@@ -47,16 +46,3 @@ export const IS_TRANSFER = `(m.kind = 'adjust' AND EXISTS (
     AND m.location_id IS NOT NULL AND o.location_id IS NOT NULL
     AND COALESCE(m.entry_id, m.build_id, m.bill_id, m.invoice_id) IS NULL
     AND COALESCE(o.entry_id, o.build_id, o.bill_id, o.invoice_id) IS NULL))`
-
-/** Goods that came in. */
-export type Goods = Pick<StockMove, 'qty_milli' | 'value_cents'>
-
-/** What the first of some goods have cost, in the order in which they came in. */
-export function costOfFirst(goods: Goods[], qtyMilli: number): number {
-  let wanted = Math.max(0, qtyMilli)
-  return sumOf(goods, ({ qty_milli, value_cents }) => {
-    const taken = Math.min(wanted, qty_milli)
-    wanted -= taken
-    return shareHalfUp(value_cents, taken, qty_milli)
-  })
-}

@@ -20,7 +20,7 @@ import {
   textField,
   typedLines,
 } from '../frame'
-import { followGoods, goodsField, type Item } from './goods'
+import { followGoods, goodsField, type Item, unitOf } from './goods'
 import { showOrder } from './order-view'
 import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
@@ -77,6 +77,7 @@ function newLine(goods: Item[], account: string | null) {
       }),
     ),
     qty: quantityField('Qty', 1000),
+    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
     unitPrice: amountField('Each', null, { placeholder: '0.00', least: 0 }),
     amount: reckoned('Amount', (): string => money(amountOf(line))),
   }
