@@ -10,8 +10,8 @@ import { type Books, change, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
+import { DAYS_APART } from './belonging/counterparts'
 import { clearingOf, findClearing, PROCESSORS } from './clearing-accounts'
-import { DAYS_APART } from './counterparts'
 import { mentions } from './merchant-words'
 
 export interface Payout {

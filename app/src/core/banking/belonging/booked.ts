@@ -2,10 +2,10 @@
  * Finds entries that already have the money of a bank movement: typed by somebody, made by a document, or posted from
  * another statement.
  */
-import { addDays, compareDates } from '../dates'
-import { groupedBy } from '../grouping'
-import { type Books, rows, value } from '../ledger/books'
-import type { BankRow } from './bank-rows'
+import { addDays, compareDates } from '../../dates'
+import { groupedBy } from '../../grouping'
+import { type Books, rows, value } from '../../ledger/books'
+import type { BankRow } from '../bank-rows'
 import { type Counterpart, DAYS_TO_RECORD, hasNumber, isNear, isRecordedLate, type Movement } from './counterparts'
 
 /**

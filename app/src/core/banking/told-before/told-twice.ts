@@ -2,12 +2,12 @@
  * Finds the movements that came in twice. Several may tell of one account: connections to the bank, OFX files and
  * tables. Each of them tells of every movement once, but in its own words, and perhaps with another day.
  */
-import { addDays, compareDates } from '../dates'
-import { groupedBy } from '../grouping'
-import { type Books, type NamedValues, rows } from '../ledger/books'
-import type { StatementRow } from '../statements/rows'
-import { TELLERS, toldSince } from './bank-rows'
-import { type Counterpart, DAYS_APART, isNear, type Movement, pairUp } from './counterparts'
+import { addDays, compareDates } from '../../dates'
+import { groupedBy } from '../../grouping'
+import { type Books, type NamedValues, rows } from '../../ledger/books'
+import type { StatementRow } from '../../statements/rows'
+import { TELLERS, toldSince } from '../bank-rows'
+import { type Counterpart, DAYS_APART, isNear, type Movement, pairUp } from '../belonging/counterparts'
 import { readSaid } from './said-before'
 
 export interface ToldRow extends Movement {

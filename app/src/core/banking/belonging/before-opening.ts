@@ -2,9 +2,9 @@
  * Finds the bank rows from before a company came over from another program. Its opening balances have their money, so
  * they are no movements of these books.
  */
-import { type Books, rows, transact } from '../ledger/books'
-import { openedOn } from '../ledger/opening-balances'
-import { ignoreBankRow } from './deciding'
+import { type Books, rows, transact } from '../../ledger/books'
+import { openedOn } from '../../ledger/opening-balances'
+import { ignoreBankRow } from '../deciding'
 
 interface EarlyRow {
   id: number
