@@ -12,8 +12,7 @@ import {
   syncLink,
 } from '../core/banking/bank-feed'
 import { feedStatus, linkAccount, listLinks, unlinkAccount } from '../core/banking/bank-links'
-import { ignoreEarlyRows } from '../core/banking/belonging/before-opening'
-import { doubtsAbout } from '../core/banking/belonging/doubts'
+import { ignoreEarlyRows } from '../core/banking/belonging/opening-balance'
 import {
   connectedProcessors,
   connectProcessor,
@@ -25,6 +24,7 @@ import { cardStatus, linkProcessor, listCardLinks, unlinkProcessor } from '../co
 import { ensureClearing } from '../core/banking/clearing-accounts'
 import { clearingCheck, clearingChecks } from '../core/banking/clearing-check'
 import { ignoreBankRow, ignoreSameRows, postBankRow, restoreBankRow } from '../core/banking/deciding'
+import { doubtsAbout } from '../core/banking/doubts'
 import { settlePayout, unsettledCards } from '../core/banking/payouts'
 import { importBatches, importQueue } from '../core/banking/review-queue'
 import { commitStatement, type StatementReading, withFile } from '../core/banking/statement-import'

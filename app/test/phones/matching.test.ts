@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
-import { words } from '../../src/core/banking/merchant-words'
+import { words } from '../../src/core/banking/matching/merchant-words'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { insert } from '../../src/core/ledger/books'
 import { judge } from '../../src/core/phones/matching'

@@ -8,7 +8,7 @@ import { plainMoney } from '../ledger/money'
 import { type BankRow, existingBankRow, feeReference } from './bank-rows'
 import { isBookedIn, isMistake } from './belonging/booked'
 import { suggestForAlike } from './suggestions'
-import { toldTwice, waitingRows } from './told-before/told-twice'
+import { toldTwice, waitingRows } from './told-before/other-sources'
 
 export interface Coding {
   rowId: number

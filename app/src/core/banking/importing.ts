@@ -6,12 +6,12 @@ import { getEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import type { ReadRows, RowProblem, StatementRow } from '../statements/rows'
 import { bookedFor } from './belonging/booked'
-import { pairUp } from './belonging/counterparts'
 import { paidWages } from './belonging/expected'
+import { pairUp } from './matching/pairing'
 import { asColumns, historyFor, type Suggestion, suggestionsFrom } from './suggestions'
-import { type IdentifiedRow, identified, recognised } from './told-before/row-identity'
-import { saidOf } from './told-before/said-before'
-import { asTold, type ToldRow, toldTwice } from './told-before/told-twice'
+import { type IdentifiedRow, identified, recognised } from './told-before/numbered-rows'
+import { asTold, type ToldRow, toldTwice } from './told-before/other-sources'
+import { saidOf } from './told-before/table-rows'
 
 /** A row whose money seems to be in an entry already. */
 interface LookAlike extends StatementRow {

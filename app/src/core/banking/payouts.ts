@@ -10,9 +10,9 @@ import { type Books, change, rows } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
-import { DAYS_APART } from './belonging/counterparts'
 import { clearingOf, findClearing, PROCESSORS } from './clearing-accounts'
-import { mentions } from './merchant-words'
+import { mentions } from './matching/merchant-words'
+import { DAYS_APART } from './matching/pairing'
 
 export interface Payout {
   linkId: number

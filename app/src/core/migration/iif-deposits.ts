@@ -1,6 +1,7 @@
 /** Turns a deposit from an IIF file into a deposit here, if it contains payments that wait to be banked. */
-import { DAYS_APART } from '../banking/belonging/counterparts'
+
 import { slipOf } from '../banking/belonging/slips'
+import { DAYS_APART } from '../banking/matching/pairing'
 import { addDays } from '../dates'
 import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'

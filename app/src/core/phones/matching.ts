@@ -2,7 +2,7 @@
  * Finds the bank rows that may be the same purchase as a receipt, since entering both would count it twice, and the
  * entries of purchases that are in the books already. It lists the evidence, and leaves the decision to a person.
  */
-import { sharedWords } from '../banking/merchant-words'
+import { sharedWords } from '../banking/matching/merchant-words'
 import { listBankRows } from '../banking/review-queue'
 import { counted } from '../counted'
 import { addDays, compareDates, daysBetween } from '../dates'

@@ -1,7 +1,7 @@
 /** Finds the invoices of which customers have paid a part, and the bills of which the business has. */
 
-import { partsSaid, words } from '../merchant-words'
-import type { Counterpart, Movement } from './counterparts'
+import { partsSaid, words } from '../matching/merchant-words'
+import type { Counterpart, Movement } from '../matching/pairing'
 
 /** The shortest number that is looked for: fewer characters may stand for anything in a bank's text. */
 const NUMBER_MIN = 4

@@ -3,8 +3,8 @@ import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { sumOf } from '../../ledger/money'
 import type { HeldPayment } from '../../sales/undeposited'
-import { isTransfer } from '../merchant-words'
-import type { Movement } from './counterparts'
+import { isTransfer } from '../matching/merchant-words'
+import type { Movement } from '../matching/pairing'
 
 /** Up to this many payments, every combination is tried. Among more, only payments that followed each other are. */
 const TRIED_MAX = 12

@@ -7,8 +7,8 @@ import { groupedBy } from '../../grouping'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { TELLERS, toldSince } from '../bank-rows'
-import { type Counterpart, DAYS_APART, isNear, type Movement, pairUp } from '../belonging/counterparts'
-import { readSaid } from './said-before'
+import { type Counterpart, DAYS_APART, isNear, type Movement, pairUp } from '../matching/pairing'
+import { readSaid } from './table-rows'
 
 export interface ToldRow extends Movement {
   id: number
