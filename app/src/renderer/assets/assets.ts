@@ -5,9 +5,11 @@ import {
   api,
   button,
   card,
+  confirmBox,
   counted,
   deed,
   does,
+  done,
   empty,
   html,
   list,
@@ -15,7 +17,6 @@ import {
   money,
   moneyIfAny,
   note,
-  type Offer,
   opens,
   panel,
   pill,
@@ -42,7 +43,7 @@ screens.assets = async () => {
   return {
     buttons: button('Record an asset', opens(assetForm), 'primary'),
     body: html`${figures(register)} ${!register.agrees && !explains(byHand, register) && disagreement(register)}
-      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due) : upToDate(register)} ${panel('The register', listOf(register))}`,
+      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due, byHand) : upToDate(register)} ${panel('The register', listOf(register))}`,
   }
 }
 
@@ -78,7 +79,7 @@ const upToDate = ({ rows }: Register): Markup =>
       ${rows.length ? 'Nothing is waiting to be charged.' : 'Record an asset and its schedule appears here.'}`,
   )
 
-function duePanel(due: DueMonth[]): Markup {
+function duePanel(due: DueMonth[], byHand: DueMonth[]): Markup {
   const total = sumOf(due, ({ amount }) => amount)
   return panel(
     `Depreciation due · ${money(total)} across ${counted(due.length, 'month')}`,
@@ -94,13 +95,14 @@ function duePanel(due: DueMonth[]): Markup {
         {
           head: '',
           class: 'acts',
-          cell: (month) => button(postWords(month.periodEnd, month.postOn), charging(month), 'sm'),
+          cell: (month) =>
+            deed('assets:depreciate', postWords(month.periodEnd, month.postOn), () => charge(month, byHand), 'sm'),
         },
       ],
     })}
     <div class="panel-foot">
       <span>Each charge is dated the month end it belongs to${due.some(isLate) && ', or the first open day where that is closed'}.</span>
-      ${deed('assets:depreciate', `Post all ${due.length}`, () => postAll(due), 'primary')}
+      ${deed('assets:depreciate', `Post all ${due.length}`, () => postAll(due, byHand), 'primary')}
     </div>`,
   )
 }
@@ -108,15 +110,34 @@ function duePanel(due: DueMonth[]): Markup {
 /** Whether the books are closed through the end of the month. */
 const isLate = ({ periodEnd, postOn }: DueMonth): boolean => postOn !== periodEnd
 
-const charging = ({ assetId, periodEnd, postOn }: DueMonth): Offer =>
-  does('assets:depreciate', { assetId, periodEnd, date: postOn }, `Charged, dated ${postOn}.`)
+const post = ({ assetId, periodEnd, postOn }: DueMonth) =>
+  api('assets:depreciate', { assetId, periodEnd, date: postOn })
 
-const postAll = (due: DueMonth[]): Promise<void> =>
-  postInTurn(due, {
-    post: ({ assetId, periodEnd, postOn }) => api('assets:depreciate', { assetId, periodEnd, date: postOn }),
+async function charge(month: DueMonth, byHand: DueMonth[]): Promise<void> {
+  if (!(await mayCharge([month], byHand))) return
+  await post(month)
+  await done(`Charged, dated ${month.postOn}.`)
+}
+
+async function postAll(due: DueMonth[], byHand: DueMonth[]): Promise<void> {
+  if (!(await mayCharge(due, byHand))) return
+  await postInTurn(due, {
+    post,
     name: ({ name, periodEnd }) => `${name} of ${periodEnd}`,
     done: `Charged ${counted(due.length, 'month')}, each dated where it belongs.`,
   })
+}
+
+/** Asks before months are charged that an entry in the journal has charged already. */
+async function mayCharge(months: DueMonth[], byHand: DueMonth[]): Promise<boolean> {
+  const twice = byHand.filter((covered) =>
+    months.some(({ assetId, periodEnd }) => assetId === covered.assetId && periodEnd === covered.periodEnd),
+  )
+  if (!twice.length) return true
+  const amount = money(sumOf(twice, (month) => month.amount))
+  const question = `${amount} of this was posted in the journal already, and would be charged a second time. Cancel, and press "Count it" first.`
+  return confirmBox(question, { yes: 'Charge it twice', danger: true })
+}
 
 const listOf = ({ rows, totals }: Register): Markup =>
   list({
