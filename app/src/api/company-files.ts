@@ -1,6 +1,7 @@
 /** Opens company files: those that this computer knows as they are, and others after their rows were taken over. */
 import { rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { allTables } from '../core/all-rooms/migrations'
 import { inBackground } from '../core/background'
 import { CLOSED_MEANWHILE } from '../core/failures'
 import type { Look } from '../core/folder/books-copy'
@@ -18,10 +19,13 @@ type Opened = Pick<OpenCompany, 'db' | 'notice'> & Partial<Pick<OpenCompany, 'fi
 const CANNOT_REMEMBER =
   'This computer cannot remember which books are its own, because its settings folder cannot be written to. Until that is mended, it opens them without checking where they come from.'
 
-/** Opens a company file that may be worked in as it is; null for one from elsewhere. */
-export function openKnown(file: string, links: AllowedLinks): Opened | null {
+/**
+ * Opens a company file that may be worked in as it is, or the copy that is looked at; null for one from elsewhere. Only a
+ * copy opens when a newer version has written in it.
+ */
+export function openKnown(file: string, links: AllowedLinks, look?: Look): Opened | null {
   try {
-    const db = openCompany(file, { links })
+    const db = look ? openCompany(look.path, { links }) : openCompany(file, { links, tables: allTables })
     return { db, ...(!isKnown(db, links) && { notice: CANNOT_REMEMBER }) }
   } catch (error) {
     if (error instanceof FromElsewhere) return null
@@ -57,10 +61,10 @@ export async function takeOverForeign({ links }: Engine, file: string, closed: A
   }
 }
 
-/** Takes over the copy of a file from elsewhere that another machine uses. Nothing of it is kept. */
+/** Takes over the copy of a file from elsewhere that is only looked at. Nothing of it is kept. */
 export async function lookAtForeign({ links }: Engine, { path }: Look, closed: AbortSignal): Promise<Opened> {
   const arriving = `${path}.arriving`
-  await takenOver('books', path, arriving, closed)
+  await takenOver('look', path, arriving, closed)
   removeBooks(path)
   moveIntoPlace(arriving, path)
   return { db: openCompany(path, { links, isTakenOver: true }) }

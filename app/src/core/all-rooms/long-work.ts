@@ -13,7 +13,7 @@ import { qbSources } from '../migration/exported-files'
 import { readStatementFile } from '../statements/held-files'
 import { readTableText } from '../table-files/table-text'
 import { readReport } from './long-reports'
-import { takeOver, takeOverBackup } from './taking-over'
+import { takeOver, takeOverBackup, takeOverToLook } from './taking-over'
 
 const works = {
   checkCopy,
@@ -30,6 +30,7 @@ const works = {
   takeFreePlace,
   takeOver,
   takeOverBackup,
+  takeOverToLook,
   unsealFile,
   writeCopy,
 }

@@ -11,9 +11,11 @@ interface Way {
 
 const underWay = new Set<Way>()
 
+const WORKS = { books: 'takeOver', backup: 'takeOverBackup', look: 'takeOverToLook' } as const
+
 /** Writes the rows of a company file into a new one, unless that is called off. The caller moves it to its place. */
 export async function takenOver(
-  kind: 'books' | 'backup',
+  kind: keyof typeof WORKS,
   from: string,
   to: string,
   calledOff: AbortSignal | null = null,
@@ -21,7 +23,7 @@ export async function takenOver(
   const way = { from, to, percent: 0 }
   underWay.add(way)
   try {
-    return await inBackgroundUntil(calledOff, kind === 'backup' ? 'takeOverBackup' : 'takeOver', from, to)
+    return await inBackgroundUntil(calledOff, WORKS[kind], from, to)
   } finally {
     underWay.delete(way)
   }

@@ -17,6 +17,8 @@ export interface Books extends Database.Database {
   isChanged: boolean
   /** What to do outside the books once the running transaction is committed. */
   whenKept: (() => void)[]
+  /** SQL that each change runs too: it notes in the file what a program has to know by now. See `must-know.ts`. */
+  noting: string | null
   journal: FileJournal
   /** Which of the keys and addresses in these books are allowed on this computer: the file may come from anybody. */
   links: AllowedLinks
@@ -179,6 +181,7 @@ function begin(db: Books): void {
 function commit(db: Books): void {
   if (db.isChanged) {
     additions.getStore()?.(db)
+    if (db.noting) statement(db, db.noting).run()
     markJournal(db)
   }
   statement(db, 'COMMIT').run()

@@ -27,6 +27,11 @@ export interface Table {
    */
   takesClass?: 'row' | 'document'
   /**
+   * What an older version does not know of the rows and would handle wrongly: a name for it, with SQL for the rows that
+   * mean it, which an index has to find. Files hold the names, so each stays here for good. See `must-know.ts`.
+   */
+  mustKnow?: Record<string, string>
+  /**
    * Passwords, keys and the like. A copy of the books that somebody else is given gets none of these rows, or the text
    * given here in place of a column's value.
    */
