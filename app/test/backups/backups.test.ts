@@ -1,7 +1,18 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { gunzipSync } from 'node:zlib'
+import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { backUpLost } from '../../src/core/backups/backing-up'
 import { freeName, safeFolderName } from '../../src/core/backups/copies'
 import { setAddress } from '../../src/core/ledger/addresses'
 import { type Books, getMeta, value } from '../../src/core/ledger/books'
@@ -71,6 +82,22 @@ test('every kind of copy opens again in a new folder, with all that was posted b
   answers.folder = company
   await expect(ask('backup:restore', { path: plain.local.path })).rejects.toThrow('There is already a company file in')
 })
+
+test.skipIf(process.platform === 'win32').each([false, true])(
+  'books whose file is gone are backed up whole, and may be closed meanwhile; while a report is read: %s',
+  async (isRead) => {
+    const { api, company, post } = bakery
+    const file = join(company, 'company.orvane')
+    const report = isRead ? new Database(file, { readonly: true }) : null
+    report?.exec('BEGIN; SELECT 1 FROM meta')
+    await post('Posted last')
+    renameSync(file, `${file}.gone`)
+    const saving = backUpLost(api.db as Books, company)
+    api.closeCompany()
+    report?.close()
+    expect(await saving).toMatchObject({ entries: 3 })
+  },
+)
 
 test('whoever has lost the computer restores a sealed copy by its passphrase alone', async () => {
   const { ask, api, answers, folder } = bakery
