@@ -352,8 +352,10 @@ test('an entry that owner and accountant have both reversed is reversed only onc
   await ask('entries:correct', { id: fuel, date: '2026-01-03', lines: onto('6500') })
   await ask('classes:rename', { classId: shop, code: 'STORE' })
   await ask('classes:rename', { classId: van, code: 'SHOP' })
-  const depreciation = (await ask('accounts:list')).find(({ code }) => code === '6850')?.id ?? 0
-  expect(await ask('accounts:archive', { id: depreciation })).toMatchObject({ archived: true, deleted: false })
+  const accounts = await ask('accounts:list')
+  const idOf = (number: string) => accounts.find(({ code }) => code === number)?.id ?? 0
+  await ask('accounts:change', { id: idOf('6700'), does: ['depreciation'] })
+  expect(await ask('accounts:archive', { id: idOf('6850') })).toMatchObject({ archived: true, deleted: false })
 
   const leaveOut = [again, reversalId]
   expect(await ask('accountant:review', { payload })).toMatchObject({ importable: false, takenBackTwice: leaveOut })

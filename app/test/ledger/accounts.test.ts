@@ -2,14 +2,10 @@ import { expect, test } from 'vitest'
 import { createAsset } from '../../src/core/assets/recording'
 import { createRecurring } from '../../src/core/closing/recurring-writing'
 import { createCustomer } from '../../src/core/customers/customers'
+import { archiveAccount, unarchiveAccount } from '../../src/core/ledger/account-archiving'
+import { changeAccount } from '../../src/core/ledger/account-changing'
 import { usesOf } from '../../src/core/ledger/account-uses'
-import {
-  accountByCode,
-  archiveAccount,
-  createAccount,
-  listAccounts,
-  unarchiveAccount,
-} from '../../src/core/ledger/accounts'
+import { accountByCode, createAccount, listAccounts } from '../../src/core/ledger/accounts'
 import { postEntry } from '../../src/core/ledger/journal'
 import { createWorker } from '../../src/core/payroll/workers'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -50,8 +46,8 @@ test('an account that something was posted to or names is archived, until it is 
   const idOf = (code: string) => accountByCode(db, code)?.id ?? 0
   expect(archiveAccount(db, idOf('6950'))).toMatchObject({ archived: true, deleted: false })
   expect(archiveAccount(db, idOf('6990'))).toEqual({ archived: false, deleted: true })
-  createAccount(db, { code: '1551', name: 'Vans', type: 'asset', parentId: idOf('1500') })
-  expect(archiveAccount(db, idOf('1500'))).toMatchObject({ archived: true, deleted: false })
+  createAccount(db, { code: '1411', name: 'Prepaid rent', type: 'asset', parentId: idOf('1400') })
+  expect(archiveAccount(db, idOf('1400'))).toMatchObject({ archived: true, deleted: false })
 
   const codes = (options?: { includeArchived: boolean }) => listAccounts(db, options).map(({ code }) => code)
   expect(codes()).not.toContain('6950')
@@ -59,6 +55,17 @@ test('an account that something was posted to or names is archived, until it is 
   unarchiveAccount(db, idOf('6950'))
   expect(codes()).toContain('6950')
   expect(() => unarchiveAccount(db, 999)).toThrow('No account 999')
+})
+
+test('an account that the program posts to stays, until another does its work', () => {
+  const db = newBooks()
+  const archive = (code: string) => archiveAccount(db, accountByCode(db, code)?.id ?? 0)
+  expect(() => archive('2200')).toThrow(
+    'The program posts to 2200 Sales Tax Payable. Open the account that is to do that',
+  )
+  for (const code of ['1100', '1200', '2000']) expect(() => archive(code)).toThrow('so it stays')
+  changeAccount(db, { id: accountByCode(db, '2700')?.id ?? 0, does: ['salesTax'] })
+  expect(archive('2200')).toEqual({ archived: false, deleted: true })
 })
 
 test('whoever takes an account out of use is told what would still post there', () => {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { today } from '../../src/core/dates'
-import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
+import { archiveAccount } from '../../src/core/ledger/account-archiving'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, change, value } from '../../src/core/ledger/books'
 import {
   correctEntry,

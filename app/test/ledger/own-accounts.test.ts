@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { accountByCode, archiveAccount, createAccount } from '../../src/core/ledger/accounts'
+import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { codeFor, codeIfAny, findFor, pickFor, type Sought, setDuties } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
@@ -9,10 +9,11 @@ beforeEach(() => {
   db = newBooks()
 })
 
-const idOf = (code: string) => accountByCode(db, code)?.id ?? 0
+/** Earlier versions deleted accounts that the program needs. */
+const remove = (code: string) => change(db, 'DELETE FROM accounts WHERE code = ?', code)
 
 test('a company that has chosen no accounts uses the usual numbers, and none is created for it', () => {
-  archiveAccount(db, idOf('1000'))
+  remove('1000')
   expect([codeFor(db, 'bank'), codeFor(db, 'salesTax')]).toEqual(['1000', '2200'])
   expect(accountByCode(db, '1000')).toBeNull()
 })
@@ -20,7 +21,7 @@ test('a company that has chosen no accounts uses the usual numbers, and none is 
 test('the account chosen for a purpose is used, until it is deleted', () => {
   setDuties(db, { salesTax: '2700' })
   expect([codeFor(db, 'salesTax'), codeIfAny(db, 'salesTax')]).toEqual(['2700', '2700'])
-  archiveAccount(db, idOf('2700'))
+  remove('2700')
   expect(codeIfAny(db, 'salesTax')).toBe('')
 })
 
@@ -41,7 +42,7 @@ test('an account that a person has created with the usual name is used, and no n
 
 test('another account steps in for a missing one only while a company uses the usual numbers', () => {
   const sought: Sought = { purpose: 'badDebts', what: 'bad debts', type: 'expense' }
-  archiveAccount(db, idOf('6450'))
+  remove('6450')
   expect(pickFor(db, sought).code).toBe('6500')
   setDuties(db, { badDebts: null })
   expect(findFor(db, sought)).toBeNull()

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test } from 'vitest'
-import { accountByCode, archiveAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
@@ -107,7 +106,7 @@ test.each([
   ['Cashews', null, null],
 ])('%s is likely %s, and without that account %s', (label, usual, otherwise) => {
   expect(guessAccount(db, label)).toBe(usual)
-  archiveAccount(db, accountByCode(db, '6820')?.id ?? 0)
+  change(db, "DELETE FROM accounts WHERE code = '6820'")
   expect(guessAccount(db, label)).toBe(otherwise)
 })
 

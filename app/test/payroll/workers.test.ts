@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import { archiveAccount, createAccount } from '../../src/core/ledger/accounts'
-import { type Books, change, rows } from '../../src/core/ledger/books'
+import { createAccount } from '../../src/core/ledger/accounts'
+import { type Books, change } from '../../src/core/ledger/books'
 import { payrollSettings, setPayrollSettings } from '../../src/core/payroll/settings'
 import {
   archiveWorker,
@@ -40,9 +40,7 @@ test('pay is costed to the account of its kind, or to the next one there is', ()
   expect(costedTo({ periodsPerYear: 26 })).toBe('6810')
   expect(costedTo({ name: 'Ben', kind: 'contractor' })).toBe('5100')
   change(db, "UPDATE workers SET expense_account_id = (SELECT id FROM accounts WHERE code = '6600')")
-  for (const { id } of rows<{ id: number }>(db, "SELECT id FROM accounts WHERE code IN ('5100', '6810')")) {
-    archiveAccount(db, id)
-  }
+  change(db, "DELETE FROM accounts WHERE code IN ('5100', '6810')")
   expect(costedTo({ name: 'Cay', kind: 'contractor' })).toBe('6800')
   createAccount(db, { code: '6815', name: 'Bakers', type: 'expense' })
   expect(costedTo({ name: 'Dan', expenseCode: '6815' })).toBe('6815')

@@ -80,8 +80,10 @@ test('a quote is written, sent, filed, revised and won, and becomes one invoice'
   await sees('Turn into an invoice')
 
   // A line keeps its account even when that has been archived.
-  const services = (await ask('accounts:list')).find(({ code }) => code === '4100')
-  await ask('accounts:archive', { id: services?.id ?? 0 })
+  const accounts = await ask('accounts:list')
+  const idOf = (number: string) => accounts.find(({ code }) => code === number)?.id ?? 0
+  await ask('accounts:change', { id: idOf('4000'), does: ['sales', 'services'] })
+  await ask('accounts:archive', { id: idOf('4100') })
   await click('Pull back and revise')
   await click('Pull it back and edit')
   await fill('Date', '2026-03-02')

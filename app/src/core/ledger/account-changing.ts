@@ -13,7 +13,7 @@ import {
 } from './accounts'
 import { type Books, transact, update, value } from './books'
 import { IS_OPENING } from './opening-balances'
-import { checkAble, codeDoing, setAccountFor } from './own-accounts'
+import { checkAble, dutiesOf, isSettled, setAccountFor } from './own-accounts'
 import { type Purpose, USUAL, usualAccount } from './seed-coa'
 
 export interface AccountChange {
@@ -39,11 +39,10 @@ export function accountAsGiven(db: Books, id: number): Omit<AccountChange, 'id'>
 }
 
 /** What an account does for the program, sorted by name so that two such lists can be compared. */
-const workOf = (db: Books, { code }: AccountRow): Purpose[] =>
-  (Object.keys(USUAL) as Purpose[]).filter((purpose) => codeDoing(db, purpose) === code).sort()
-
-/** These tasks cannot move to another account: the open invoices and bills are posted to the present one. */
-const SETTLED: Purpose[] = ['receivables', 'payables']
+const workOf = (db: Books, account: AccountRow): Purpose[] =>
+  dutiesOf(db, account)
+    .filter((duty): duty is Purpose => duty in USUAL)
+    .sort()
 
 /** On one account these would cancel out, and nothing could tell what was bought from what was written off. */
 const OPPOSITE: Purpose[] = ['equipment', 'accumulatedDepreciation']
@@ -75,7 +74,7 @@ function setWork(db: Books, account: AccountRow, does?: Purpose[] | null): void 
   const done = workOf(db, account)
   const asked = does == null ? done : listFrom(does, 'Say what the account does', 0)
   const due = asked.map((purpose) => oneOf(purpose, purposes, `No account does ${purpose}.`))
-  const moved = SETTLED.find((purpose) => done.includes(purpose) !== due.includes(purpose))
+  const moved = purposes.find((purpose) => isSettled(purpose) && done.includes(purpose) !== due.includes(purpose))
   if (moved) throw new Error(`${usualAccount(moved).name} stays on the account that invoices and bills are posted to.`)
   const added = due.filter((purpose) => !done.includes(purpose))
   if (added.length > 0 && OPPOSITE.every((purpose) => due.includes(purpose))) {

@@ -1,8 +1,6 @@
 /** The chart of accounts. */
-import { now } from '../dates'
 import { nameFrom, oneOf, textOf } from '../input'
-import { usesOf } from './account-uses'
-import { type Books, change, insert, quoted, row, rows, update, value } from './books'
+import { type Books, insert, quoted, row, rows, value } from './books'
 import { columnsNaming } from './schema'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
@@ -77,33 +75,6 @@ export function checkFitsUnder(db: Books, parentId: number | null | undefined, t
   const parent = accountById(db, parentId)
   if (!parent) throw new Error(`No parent account ${parentId}`)
   if (parent.type !== type) throw new Error(`A ${type} account cannot sit under a ${parent.type} account`)
-}
-
-/**
- * Takes an account out of use: archives it if anything was posted to it or names it, and deletes it otherwise. While an
- * accountant's copy is out it is always archived, since the accountant may have posted to it.
- */
-export function archiveAccount(
-  db: Books,
-  id: number,
-  isCopyOut = false,
-): { archived: boolean; deleted: boolean; reason?: string } {
-  const hasHistory = value(db, 'SELECT 1 FROM journal_lines WHERE account_id = ? LIMIT 1', id) !== null
-  // What recurs names accounts by their numbers, so no column refers to them.
-  const isNeeded = hasHistory || isNamed(db, id) || usesOf(db, id).length > 0
-  if (!isNeeded && !isCopyOut) {
-    change(db, 'DELETE FROM accounts WHERE id = ?', id)
-    return { archived: false, deleted: true }
-  }
-  update(db, 'accounts', id, { archived_at: now() })
-  const reason = hasHistory ? 'has history' : isNeeded ? 'is in use elsewhere' : "an accountant's copy is out"
-  return { archived: true, deleted: false, reason: `${reason}, archived instead of deleted` }
-}
-
-/** Lets an archived account take entries again. */
-export function unarchiveAccount(db: Books, id: number): true {
-  if (!update(db, 'accounts', id, { archived_at: null })) throw new Error(`No account ${id}`)
-  return true
 }
 
 /** Refuses an archived account. `refusal` names it. The window offers to use it again, and to go on. */

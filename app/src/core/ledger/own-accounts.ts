@@ -16,7 +16,7 @@ import {
   pickAccount,
 } from './accounts'
 import { type Books, change, getMeta, row, setMeta, transact, value } from './books'
-import { type Duty, type MADE_LATER, type Purpose, USUAL, usualAccount } from './seed-coa'
+import { type Duty, MADE_LATER, type Purpose, USUAL, usualAccount } from './seed-coa'
 
 const CODES_MAX = 100
 
@@ -165,17 +165,30 @@ export interface AccountAtWork extends AccountRow {
 export const codeDoing = (db: Books, purpose: Purpose): string | undefined =>
   codeIfAny(db, purpose) || accountNamed(db, usualAccount(purpose))?.code
 
+/** Each thing that some account does here, with the number of that account. */
+const dutiesHere = (db: Books): { duty: Duty; code: string | null | undefined }[] => [
+  ...keysOf(USUAL).map((duty) => ({ duty, code: codeDoing(db, duty) })),
+  ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
+]
+
+const doneBy = (account: AccountRow, duties: ReturnType<typeof dutiesHere>): Duty[] =>
+  duties.filter(({ code }) => code === account.code).map(({ duty }) => duty)
+
 /** The chart, with what each account does here. */
 export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean | null } | null): AccountAtWork[] {
-  const duties = [
-    ...keysOf(USUAL).map((duty) => ({ duty, code: codeDoing(db, duty) })),
-    ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
-  ]
-  return listAccounts(db, { includeArchived: asked?.includeArchived === true }).map((account) => ({
-    ...account,
-    does: duties.filter(({ code }) => code === account.code).map(({ duty }) => duty),
-  }))
+  const duties = dutiesHere(db)
+  const chart = listAccounts(db, { includeArchived: asked?.includeArchived === true })
+  return chart.map((account) => ({ ...account, does: doneBy(account, duties) }))
 }
+
+/** What one account does here. */
+export const dutiesOf = (db: Books, account: AccountRow): Duty[] => doneBy(account, dutiesHere(db))
+
+/**
+ * Whether something stays on the account that does it: open invoices and bills are posted there, and money that is on its
+ * way to the bank.
+ */
+export const isSettled = (duty: Duty): boolean => duty === 'receivables' || duty === 'payables' || duty in MADE_LATER
 
 const keysOf = <Key extends string>(record: Record<Key, unknown>): Key[] => Object.keys(record) as Key[]
 

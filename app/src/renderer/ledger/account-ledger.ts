@@ -20,7 +20,6 @@ import {
   state,
 } from '../frame'
 import { accountForm } from './account-form'
-import { DUTIES } from './duties'
 import { showEntry } from './entry-view'
 
 /** The number of lines in the first part, so that a long ledger opens at once. */
@@ -72,15 +71,7 @@ async function archive(
   { isUsed, balanceCents }: { isUsed: boolean; balanceCents: number },
   close: Close,
 ): Promise<void> {
-  const { id, code, name, does: duties } = account
-  if (duties.some((duty) => !(duty in DUTIES))) {
-    throw new Error(`The program itself needs ${code} ${name}, so it stays.`)
-  }
-  if (duties.length) {
-    throw new Error(
-      `The program posts to ${code} ${name}. Open the account that is to do that from now on, and say so there under “What it is for”. Then archive this one.`,
-    )
-  }
+  const { id, code, name } = account
   const uses = await api('accounts:uses', { id })
   const question = [
     isUsed || uses.length
