@@ -13,7 +13,7 @@ import {
 } from '../core/access/users'
 import { copyMark } from '../core/closing/accountants-copy'
 import type { Books } from '../core/ledger/books'
-import { type ById, type Engine, onBooks, rewriting } from './engine'
+import { type ById, type Engine, onBooks, reachingOut, rewriting } from './engine'
 
 /** A call with the token of its session. The main process adds it; the window never has it. */
 interface BySession {
@@ -27,7 +27,7 @@ export const isShared = (db: Books): boolean => countUsers(db) > 0 && !copyMark(
 
 export const access = {
   'users:needed': ({ company }: Engine) => ({ shared: company !== null && isShared(company.db) }),
-  'users:signIn': onBooks(signIn),
+  'users:signIn': reachingOut(signIn),
   'users:signOut': onBooks((db, { token }: BySession) => signOut(db, token)),
   'users:whoAmI': onBooks((db, { token }: BySession) => whoIs(db, token)),
 

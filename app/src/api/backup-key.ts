@@ -4,7 +4,7 @@ import { generateKey, secretStrength } from '../core/backups/secrets'
 import { backupSettings } from '../core/backups/settings'
 import { getMeta } from '../core/ledger/books'
 import { secretOr } from './backups'
-import { type Engine, onBooks } from './engine'
+import { type Engine, onBooks, reachingOut } from './engine'
 
 interface NewKey {
   secret: string
@@ -26,7 +26,7 @@ export const backupKey = {
   'backup:key:strength': onBooks((db, { secret }: { secret: string }) =>
     secretStrength(secret, getMeta(db, 'company_name') ?? ''),
   ),
-  'backup:key:check': onBooks(async (db, { secret }: { secret: string }) => ({
+  'backup:key:check': reachingOut(async (db, { secret }: { secret: string }) => ({
     matches: await checkBackupKey(db, secret),
   })),
 

@@ -3,10 +3,11 @@ import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
 import { type Edited, refuseIfChanged } from '../core/changed-meanwhile'
 import type { ArrivedCopy } from '../core/closing/arrived-copies'
+import { transactCall } from '../core/done-once'
 import type { Look } from '../core/folder/books-copy'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
-import { type Books, getMeta } from '../core/ledger/books'
+import { type Books, getMeta, markBeforehand } from '../core/ledger/books'
 import type { AllowedLinks } from '../core/links'
 import type { ApiDescription } from '../core/local-api/description'
 import type { LocalApi } from './local-api-running'
@@ -95,29 +96,29 @@ export interface CompanyInfo extends Partial<Obstacle> {
 }
 
 /**
- * An operation on the open company's books. The engine's function is given the payload and nothing else. What only the
- * engine may decide is a further argument of that function, so no caller can set it.
+ * An operation on the open company's books, which is done as one transaction. The engine's function is given the payload
+ * and nothing else. What only the engine may decide is a further argument of that function, so no caller can set it.
  */
 export const onBooks =
   <Payload, Result>(work: (db: Books, payload: Payload) => Result) =>
-  (engine: Engine, payload: Payload): Result =>
-    work(engine.requireCompany().db, payload)
+  (engine: Engine, payload: Payload): Result => {
+    const { db } = engine.requireCompany()
+    return transactCall(db, () => work(db, payload))
+  }
 
 /**
  * Like `onBooks`, for an operation that edits a record. `standing` gives the present values of its fields. A payload
  * that says in `was` what the fields were is refused if somebody else has changed them since. `tell` words the refusal.
  */
-export const editing =
-  <Payload extends object, Present extends object, Result>(
-    standing: (db: Books, payload: Payload) => Present | null,
-    work: (db: Books, payload: Payload) => Result,
-    tell?: (present: Present) => string,
-  ) =>
-  (engine: Engine, payload: Payload & Edited): Result => {
-    const { db } = engine.requireCompany()
+export const editing = <Payload extends object, Present extends object, Result>(
+  standing: (db: Books, payload: Payload) => Present | null,
+  work: (db: Books, payload: Payload) => Result,
+  tell?: (present: Present) => string,
+) =>
+  onBooks((db, payload: Payload & Edited) => {
     refuseIfChanged(payload.was, () => standing(db, payload), tell)
     return work(db, payload)
-  }
+  })
 
 /**
  * Like `editing`, for an operation that writes the whole record: fields that the payload leaves out keep their values.
@@ -141,15 +142,35 @@ export const confirming = <Payload extends object, Figures extends object, Resul
   work: (db: Books, payload: Payload) => Result,
 ) => editing(standing, work, tell)
 
-/** Like `onBooks`, for a report over all years: it runs on a thread of its own. */
-export const besideBooks = <Name extends LongReport>(name: Name) =>
-  onBooks((db, asked: Asked<Name>) => readBeside(db, name, asked))
-
-/** Like `onBooks`, for an operation that needs the network or a store for secrets: it is given the engine too. */
+/**
+ * Like `onBooks`, for an operation that has to wait: for the network, a store for secrets, or work on another thread. It
+ * is given the engine too.
+ */
 export const reachingOut =
   <Payload, Result>(work: (db: Books, payload: Payload, by: Engine) => Promise<Result>) =>
   async (engine: Engine, payload: Payload): Promise<Result> =>
     work(engine.requireCompany().db, payload, engine)
+
+/** Like `onBooks`, for a report over all years: it runs on a thread of its own. */
+export const besideBooks = <Name extends LongReport>(name: Name) =>
+  reachingOut((db, asked: Asked<Name>) => readBeside(db, name, asked))
+
+/** Like `onBooks`, for a change that needs to know much. That is read first, on another thread, so that nobody waits. */
+export const afterReading = <Payload, Found, Result>(
+  read: (db: Books, payload: Payload) => Promise<Found>,
+  work: (db: Books, payload: Payload, found: Found) => Result,
+) =>
+  reachingOut(async (db, payload: Payload) => {
+    const found = await read(db, payload)
+    return transactCall(db, () => work(db, payload, found))
+  })
+
+/** Like `readBeside`, ahead of a change that writes thousands of rows. */
+export async function readAhead<Name extends LongReport>(db: Books, name: Name, asked: Asked<Name>) {
+  const found = await readBeside(db, name, asked)
+  markBeforehand(db)
+  return found
+}
 
 /** The payload of an operation on one record. */
 export interface ById {

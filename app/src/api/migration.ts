@@ -7,7 +7,7 @@ import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import type { ChosenFiles } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import type { IifFile } from '../core/migration/iif-plan'
-import { besideBooks, type Engine, onBooks } from './engine'
+import { afterReading, besideBooks, type Engine, onBooks, reachingOut, readAhead } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
 /** The exported files, and how they are to be imported. */
@@ -24,21 +24,22 @@ export const migration = {
       kind: 'Files from QuickBooks',
       extensions: ['csv', 'txt', 'iif', 'xls', 'xlsx'],
     }),
-  'qb:read': onBooks(async (_db, { files, ...asked }: Cutover) => buildPlan(await sourcesOf(files), asked)),
-  'qb:apply': onBooks(async (db, { files, lockAfter, ...asked }: Cutover & CutoverOptions) =>
-    applyPlan(db, buildPlan(await sourcesOf(files), asked), { lockAfter }),
+  'qb:read': reachingOut(async (_db, { files, ...asked }: Cutover) => buildPlan(await sourcesOf(files), asked)),
+  'qb:apply': afterReading(
+    (_, { files }: Cutover & CutoverOptions) => sourcesOf(files),
+    (db, { files, lockAfter, ...asked }, sources) => applyPlan(db, buildPlan(sources, asked), { lockAfter }),
   ),
 
   'iif:pick': ({ host }: Engine) =>
     pickFile(host, { title: 'Choose the IIF file to bring in', kind: 'IIF files', extensions: ['iif', 'txt'] }),
-  'iif:preview': onBooks(async (db, { path, accountMap }: IifFile) => {
+  'iif:preview': reachingOut(async (db, { path, accountMap }: IifFile) => {
     const { rows, ...plan } = await readBeside(db, 'planIifFile', { path: chosenPath(path), accountMap })
     return { ...plan, rows: rows.map(({ plan, hash, ...row }) => row) }
   }),
-  'iif:apply': onBooks(async (db, { path: given, accountMap }: IifFile) => {
-    const path = chosenPath(given)
-    return applyIif(db, await readBeside(db, 'planIifFile', { path, accountMap }), basename(path))
-  }),
+  'iif:apply': afterReading(
+    (db, { path, accountMap }: IifFile) => readAhead(db, 'planIifFile', { path: chosenPath(path), accountMap }),
+    (db, { path }, plan) => applyIif(db, plan, basename(chosenPath(path))),
+  ),
   'iif:history': onBooks((db) => iifHistory(db)),
 }
 

@@ -41,7 +41,7 @@ import {
   payOf,
   setWorkerRate,
 } from '../core/payroll/workers'
-import { type ById, confirming, type Engine, editing, onBooks, rewriting } from './engine'
+import { afterReading, type ById, confirming, type Engine, editing, onBooks, reachingOut, rewriting } from './engine'
 import { chosenPath, pickFile } from './file-picking'
 
 /** The path of a payroll provider's report, and the person's answers to the questions about it. */
@@ -77,15 +77,15 @@ export const payroll = {
       kind: 'Payroll journals',
       extensions: ['csv', 'txt', 'xlsx'],
     }),
-  'payroll:importPreview': onBooks(async (db, { path, ...answers }: ProviderReport) => {
+  'payroll:importPreview': reachingOut(async (db, { path, ...answers }: ProviderReport) => {
     const text = await inBackground('readTableText', chosenPath(path))
     const { runs, ...plan } = planPayroll(db, readPayrollFile(text), answers)
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
   }),
-  'payroll:importApply': onBooks(async (db, { path: given, ...answers }: ProviderReport) => {
-    const path = chosenPath(given)
-    return applyPayroll(db, await inBackground('readTableText', path), { ...answers, sourceName: basename(path) })
-  }),
+  'payroll:importApply': afterReading(
+    (_, { path }: ProviderReport) => inBackground('readTableText', chosenPath(path)),
+    (db, { path, ...answers }, text) => applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) }),
+  ),
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),

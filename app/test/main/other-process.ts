@@ -9,14 +9,19 @@ import { build } from 'esbuild'
 
 const root = join(import.meta.dirname, '../../..')
 
-/** Builds and starts the other process. `folder` is for its temporary files. It ends together with this process. */
-export async function startProcess(machine: string, folder: string) {
+/**
+ * Builds and starts the other process. `folder` is for its temporary files. It ends together with this process. One that
+ * starts again with the same `configDir` is the same computer.
+ */
+export async function startProcess(machine: string, folder: string, configDir?: string) {
   const file = join(root, 'app/dist/tools/computer.js')
   await build({
     stdin: {
       contents: `
+        import { SECRETS } from '../host'
         import { startComputer } from './computer'
-        const computer = startComputer(process.argv[2])
+        const [machine, configDir] = process.argv.slice(2)
+        const computer = startComputer(machine, { secrets: SECRETS, ...(configDir && { configDir }) })
         const operations = {
           ...computer,
           // Makes SQLite write its journal into the file many times a second.
@@ -35,7 +40,9 @@ export async function startProcess(machine: string, folder: string) {
     format: 'esm',
     packages: 'external',
   })
-  const child: ChildProcess = fork(file, [machine], { env: { ...process.env, TMPDIR: folder } })
+  const child: ChildProcess = fork(file, configDir ? [machine, configDir] : [machine], {
+    env: { ...process.env, TMPDIR: folder },
+  })
   const waiting = new Map<number, (answer: unknown) => void>()
   child.on('message', ({ id, answer }: { id: number; answer: unknown }) => waiting.get(id)?.(answer))
   let last = 0

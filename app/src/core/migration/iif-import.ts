@@ -4,7 +4,7 @@
  */
 import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
-import { type Books, insert, markBeforehand, rows, transact, transactPart } from '../ledger/books'
+import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { setDuties } from '../ledger/own-accounts'
 import { createBill } from '../purchasing/bill-writing'
@@ -35,7 +35,6 @@ export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Iif
   const done: IifImportResult['done'] = []
   const failed: IifImportResult['failed'] = []
   let { skipped } = plan
-  markBeforehand(db)
   transact(db, () => {
     setDuties(db, plan.duties)
     for (const { line, type, plan: posting, hash } of depositsLast(plan.rows)) {
