@@ -3,7 +3,7 @@ import { normalize } from 'node:path'
 import { listFrom } from '../core/input'
 import { existingAccount } from '../core/ledger/accounts'
 import type { Books } from '../core/ledger/books'
-import { codeFor, codeIfAny, expectedFor } from '../core/ledger/own-accounts'
+import { accountFor, expectedFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { nextCheckNumber, setNextCheckNumber } from '../core/purchasing/cheque-numbers'
 import { checkFace, chequeRunPath, type Offsets, renderChecksHtml } from '../core/purchasing/cheque-page'
@@ -20,12 +20,11 @@ interface ByBank {
   bankCode?: string | null
 }
 
-const bankOf = (db: Books, { bankCode }: ByBank) => existingAccount(db, bankCode ?? codeFor(db, 'bank'))
+const bankOf = (db: Books, { bankCode }: ByBank) => accountFor(db, 'bank', bankCode)
 
 export const cheques = {
   'checks:next': onBooks((db, { bankCode }: ByBank) => {
-    const known = bankCode ?? codeIfAny(db, 'bank')
-    const { id, code, name } = known ? existingAccount(db, known) : expectedFor(db, 'bank')
+    const { id, code, name } = bankCode == null ? expectedFor(db, 'bank') : existingAccount(db, bankCode)
     return { number: nextCheckNumber(db, id ?? 0), bankCode: code, bankName: name }
   }),
   'checks:setNext': onBooks((db, { number, ...asked }: ByBank & { number: number }) =>

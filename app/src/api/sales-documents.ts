@@ -3,6 +3,7 @@ import { mayAlso } from '../core/access/users'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
+import { accountFor, expectedFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
@@ -16,7 +17,7 @@ import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../co
 import { renderStatementHtml } from '../core/sales/statement-page'
 import { customerStatement, type StatementRequest } from '../core/sales/statements'
 import { taxPeriods } from '../core/sales/tax-periods'
-import { depositCheck, ensureUndeposited, listUndeposited, undepositedFunds } from '../core/sales/undeposited'
+import { depositCheck, listUndeposited } from '../core/sales/undeposited'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
@@ -39,7 +40,9 @@ export const salesDocuments = {
 
   // Made here already for people who may post to it: callers name the number as soon as they have it.
   'deposits:account': onBooks((db) => {
-    const { code, name } = mayAlso(db, 'deposits:create') ? ensureUndeposited(db) : undepositedFunds(db)
+    const { code, name } = mayAlso(db, 'deposits:create')
+      ? accountFor(db, 'undeposited')
+      : expectedFor(db, 'undeposited')
     return { code, name }
   }),
   'deposits:waiting': onBooks(listUndeposited),

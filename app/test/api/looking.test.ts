@@ -7,7 +7,7 @@ import { createApi } from '../../src/api'
 import { OPERATIONS, onlyReads } from '../../src/core/access/operations'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change, insert, value } from '../../src/core/ledger/books'
-import { codeFor } from '../../src/core/ledger/own-accounts'
+import { accountFor } from '../../src/core/ledger/own-accounts'
 import { USUAL } from '../../src/core/ledger/seed-coa'
 import { hostWith } from '../host'
 
@@ -36,7 +36,7 @@ test('in a company without the accounts that the program posts to, nothing that 
   // An account that a person adds under the name is the one, whatever its number.
   createAccount(db, { code: '1234', name: 'cash in bank', type: 'asset' })
   expect(await api.call('checks:next')).toMatchObject({ bankCode: '1234' })
-  expect([codeFor(db, 'bank'), codeFor(db, 'retainedEarnings')]).toEqual(['1234', '3900'])
+  expect([accountFor(db, 'bank').code, accountFor(db, 'retainedEarnings').code]).toEqual(['1234', '3900'])
   expect(accountByCode(db, '3900')).toMatchObject({ name: 'Retained Earnings', type: 'equity' })
   api.closeCompany()
   rmSync(folder, { recursive: true })

@@ -4,7 +4,7 @@ import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { postEntry } from '../../src/core/ledger/journal'
 import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
-import { chartWithDuties, codeFor, codeIfAny, setDuties } from '../../src/core/ledger/own-accounts'
+import { accountFor, accountIfAny, chartWithDuties, setDuties } from '../../src/core/ledger/own-accounts'
 import type { Purpose } from '../../src/core/ledger/seed-coa'
 import { createItem } from '../../src/core/sales/items'
 import { newBooks } from '../books'
@@ -29,11 +29,11 @@ const opening = (memo: string, source?: 'import') =>
     { source },
   )
 
-test('a purpose that is taken off an account belongs to none afterwards', () => {
+test('a purpose that is taken off an account goes back to the one with the usual name', () => {
   changeAccount(db, { id: idOf('6600'), does: ['badDebts', 'bankCharges'] })
-  expect([codeFor(db, 'badDebts'), codeFor(db, 'bankCharges')]).toEqual(['6600', '6600'])
+  expect([accountFor(db, 'badDebts').code, accountFor(db, 'bankCharges').code]).toEqual(['6600', '6600'])
   changeAccount(db, { id: idOf('6600'), does: ['badDebts'], cashLike: false })
-  expect([codeFor(db, 'badDebts'), codeIfAny(db, 'bankCharges')]).toEqual(['6600', ''])
+  expect([accountFor(db, 'badDebts').code, accountIfAny(db, 'bankCharges')?.code]).toEqual(['6600', '6100'])
 })
 
 test('an account that was added under the usual name is shown to do the work that it will get, and keeps it', () => {
@@ -42,7 +42,7 @@ test('an account that was added under the usual name is shown to do the work tha
   expect([shown('1200'), shown('2200')]).toEqual([['receivables'], ['salesTax']])
   expect(accountAsGiven(db, idOf('1200')).does).toEqual(['receivables'])
   changeAccount(db, { id: idOf('1200'), does: ['receivables', 'inventory'] })
-  expect([codeFor(db, 'receivables'), codeFor(db, 'inventory')]).toEqual(['1200', '1200'])
+  expect([accountFor(db, 'receivables').code, accountFor(db, 'inventory').code]).toEqual(['1200', '1200'])
 })
 
 test('the type of an account can be mended until somebody has worked with it', () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
-import { codeFor, codeIfAny, findFor, pickFor, type Sought, setDuties } from '../../src/core/ledger/own-accounts'
+import { accountFor, accountIfAny, type Choice, findFor, pickFor, setDuties } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
 
 let db: Books
@@ -14,22 +14,23 @@ const remove = (code: string) => change(db, 'DELETE FROM accounts WHERE code = ?
 
 test('a company that has chosen no accounts uses the usual numbers, and none is created for it', () => {
   remove('1000')
-  expect([codeFor(db, 'bank'), codeFor(db, 'salesTax')]).toEqual(['1000', '2200'])
+  expect(accountFor(db, 'salesTax').code).toBe('2200')
+  expect(() => accountFor(db, 'bank')).toThrow('No Cash in Bank account numbered 1000')
   expect(accountByCode(db, '1000')).toBeNull()
 })
 
-test('the account chosen for a purpose is used, until it is deleted', () => {
+test('the account chosen for a purpose is used, and once it is deleted, the one with the usual name', () => {
   setDuties(db, { salesTax: '2700' })
-  expect([codeFor(db, 'salesTax'), codeIfAny(db, 'salesTax')]).toEqual(['2700', '2700'])
+  expect([accountFor(db, 'salesTax').code, accountIfAny(db, 'salesTax')?.code]).toEqual(['2700', '2700'])
   remove('2700')
-  expect(codeIfAny(db, 'salesTax')).toBe('')
+  expect(accountIfAny(db, 'salesTax')?.code).toBe('2200')
 })
 
 test('whoever needs an account that there is none of yet makes it in a free number; whoever looks does not', () => {
   change(db, "UPDATE accounts SET name = 'Advertising' WHERE code = '6450'")
   setDuties(db, { badDebts: null })
-  expect(codeIfAny(db, 'badDebts')).toBe('')
-  expect([codeFor(db, 'badDebts'), codeFor(db, 'badDebts')]).toEqual(['6451', '6451'])
+  expect(accountIfAny(db, 'badDebts')).toBeNull()
+  expect([accountFor(db, 'badDebts').code, accountFor(db, 'badDebts').code]).toEqual(['6451', '6451'])
   expect(accountByCode(db, '6451')).toMatchObject({ name: 'Bad Debts', type: 'expense', cash_like: 0 })
 })
 
@@ -37,11 +38,11 @@ test('an account that a person has created with the usual name is used, and no n
   change(db, "UPDATE accounts SET name = 'Advertising' WHERE code = '6450'")
   setDuties(db, { badDebts: null })
   createAccount(db, { code: '70210', name: 'Bad debts', type: 'expense' })
-  expect(codeFor(db, 'badDebts')).toBe('70210')
+  expect(accountFor(db, 'badDebts').code).toBe('70210')
 })
 
 test('another account steps in for a missing one only while a company uses the usual numbers', () => {
-  const sought: Sought = { purpose: 'badDebts', what: 'bad debts', type: 'expense' }
+  const sought: Choice = { purpose: 'badDebts', what: 'bad debts', type: 'expense' }
   remove('6450')
   expect(pickFor(db, sought).code).toBe('6500')
   setDuties(db, { badDebts: null })

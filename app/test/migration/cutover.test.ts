@@ -7,7 +7,7 @@ import type { Books } from '../../src/core/ledger/books'
 import { cashFlow } from '../../src/core/ledger/cashflow'
 import { postEntry } from '../../src/core/ledger/journal'
 import { getLockDate } from '../../src/core/ledger/open-period'
-import { codeFor, codeIfAny, type Duties } from '../../src/core/ledger/own-accounts'
+import { accountFor, accountIfAny, type Duties } from '../../src/core/ledger/own-accounts'
 import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
 import { applyPlan } from '../../src/core/migration/cutover'
 import { buildPlan, type CutoverPlan } from '../../src/core/migration/cutover-plan'
@@ -141,7 +141,11 @@ test('the books that a company has come over with can be worked in, from the day
   createInvoice(db, { ...sale, issueDate: '2026-04-01' })
   // The sales tax on one sourdough, 0.37, is added to the 100.00 of the old books.
   expect(ledgerOf(db, '2550', '2026-04-30')).toBe(-10_037)
-  expect([codeFor(db, 'bank'), codeFor(db, 'capital'), codeIfAny(db, 'badDebts')]).toEqual(['1000', '3000', ''])
+  expect([accountFor(db, 'bank').code, accountFor(db, 'capital').code, accountIfAny(db, 'badDebts')?.code]).toEqual([
+    '1000',
+    '3000',
+    undefined,
+  ])
 })
 
 test('what earlier years left unpaid is in the profit of no year', () => {
@@ -173,7 +177,7 @@ test('what earlier years left unpaid is in the profit of no year', () => {
   // Of what was earned in the year, 200.00 was still unpaid, and so was a bill of 50.00.
   const untilCutover = incomeStatementCash(db, { from: '2026-01-01', to: '2026-06-30' })
   expect([untilCutover.totalRevenue, untilCutover.totalExpenses]).toEqual([20_000, -5000])
-  expect(ledgerOf(db, codeFor(db, 'retainedEarnings'), '2026-06-30')).toBe(-100_000)
+  expect(ledgerOf(db, accountFor(db, 'retainedEarnings').code, '2026-06-30')).toBe(-100_000)
   // Two bills of one vendor had the number 7, so one of them is renamed.
   expect(listBills(db).map(({ reference }) => reference)).toEqual(expect.arrayContaining(['7', '7 (2)']))
 })
@@ -255,7 +259,7 @@ test('whoever brings a company over decides what its accounts do', () => {
     '1000 Bank is asset, so it cannot do the work of Sales Tax Payable, which is liability.',
   )
   applyPlan(db, plan({ bank: '1001' }))
-  expect(codeFor(db, 'bank')).toBe('1001')
+  expect(accountFor(db, 'bank').code).toBe('1001')
 })
 
 /** What a refused import must leave as it was. */

@@ -1,6 +1,5 @@
 import Stripe from 'stripe'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { ensureClearing } from '../../src/core/banking/clearing-accounts'
 import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { importQueue, listBankRows } from '../../src/core/banking/review-queue'
@@ -8,6 +7,7 @@ import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, getMeta, update } from '../../src/core/ledger/books'
 import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
+import { accountFor } from '../../src/core/ledger/own-accounts'
 import { balanceThrough } from '../../src/core/ledger/totals'
 import { allowedLinks } from '../../src/core/links'
 import { checkPayments } from '../../src/core/pay-links/checking'
@@ -81,7 +81,7 @@ test('an invoice is paid on its link, and the money is in the books once, less t
   const recorded = recordPayLink(db, { paymentId: waiting?.id ?? 0 })
   expect(recorded).toMatchObject({ clearing: '1150', invoice: '1001', netCents: 9680 })
   expect(getEntry(db, recorded.feeEntryId ?? 0)?.memo).toBe('Card processing fee on invoice 1001')
-  expect(balanceThrough(db, ensureClearing(db).id, '2026-10-05')).toBe(9680)
+  expect(balanceThrough(db, accountFor(db, 'cardClearing').id, '2026-10-05')).toBe(9680)
   expect(getInvoice(db, invoiceId)).toMatchObject({ derivedStatus: 'paid', payments: [{ method: 'card' }] })
   expect(() => recordPayLink(db, { paymentId: waiting?.id ?? 0 })).toThrow('That payment has already been recorded.')
   expect(() => refuseChargedPayment(db, 1)).toThrow('That was paid by card through a pay link')
@@ -244,7 +244,7 @@ function feedFirst(): void {
   const reference = payment?.balance_txn ?? ''
   const row = { date: '2026-10-05', description: 'Payment', reference, amount: 10_000 }
   const fee = { ...row, reference: `${reference}:fee`, amount: -320 }
-  commitImport(db, { accountId: ensureClearing(db).id, rows: [row, fee], sourceName: 'stripe feed' })
+  commitImport(db, { accountId: accountFor(db, 'cardClearing').id, rows: [row, fee], sourceName: 'stripe feed' })
 }
 
 test('a card payment that the card feed imports first is still in the books only once', async () => {
@@ -259,7 +259,7 @@ test('a card payment that the card feed imports first is still in the books only
   reverseEntry(db, entryId, { date: '2026-10-06' })
   recordPayLink(db, { paymentId: 1 })
   expect(listBankRows(db, { status: 'ignored' })).toMatchObject([{ note: 'Recorded as the payment of invoice 1001.' }])
-  expect(balanceThrough(db, ensureClearing(db).id, '2026-10-31')).toBe(9680)
+  expect(balanceThrough(db, accountFor(db, 'cardClearing').id, '2026-10-31')).toBe(9680)
   expect([isPaidByLink(db, payWaiting(db)[0]?.balance_txn ?? 'x'), isPaidByLink(db, 'txn_pi_5')]).toEqual([false, true])
 })
 

@@ -121,6 +121,6 @@ test('a run has a statement for whoever owes enough or holds credit, and ties ba
   invoice(1000, '2026-01-05', old)
   change(db, "UPDATE customers SET archived_at = 'now' WHERE id = ?", old as number)
   expect(statementRun(db, { asOf: '2026-01-31' }).totals.customers).toBe(4)
-  change(db, "UPDATE accounts SET code = '1201' WHERE code = '1200'")
+  change(db, "UPDATE accounts SET code = '1201', name = 'Old debts' WHERE code = '1200'")
   expect(statementRun(db, { asOf: '2026-01-31' }).tieBack).toBeNull()
 })

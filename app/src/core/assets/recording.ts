@@ -2,7 +2,7 @@
 import { amountFrom, dayFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../input'
 import { type AccountType, accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { type DepreciationMethod, METHODS } from './assets'
 import { accumulatedAt, addMonthEnd, type Depreciable, monthEndsBetween } from './schedule'
 
@@ -52,16 +52,16 @@ export function createAsset(db: Books, asset: NewAsset): number {
     description: textOf(asset.description),
     ...plan,
     ...before,
-    asset_account_id: accountFor(db, asset.assetCode ?? codeFor(db, 'equipment'), 'the asset', 'asset'),
-    accum_account_id: accountFor(
+    asset_account_id: chargedTo(db, asset.assetCode ?? accountFor(db, 'equipment').code, 'the asset', 'asset'),
+    accum_account_id: chargedTo(
       db,
-      asset.accumCode ?? codeFor(db, 'accumulatedDepreciation'),
+      asset.accumCode ?? accountFor(db, 'accumulatedDepreciation').code,
       'accumulated depreciation',
       'asset',
     ),
-    expense_account_id: accountFor(
+    expense_account_id: chargedTo(
       db,
-      asset.expenseCode ?? codeFor(db, 'depreciation'),
+      asset.expenseCode ?? accountFor(db, 'depreciation').code,
       'depreciation expense',
       'expense',
     ),
@@ -103,7 +103,7 @@ function lifeFrom(months: unknown, acquired: string): number {
   return life
 }
 
-function accountFor(db: Books, code: string, what: string, type: AccountType): number {
+function chargedTo(db: Books, code: string, what: string, type: AccountType): number {
   const account = accountByCode(db, code)
   if (!account) throw new Error(`No account numbered ${code} for ${what}`)
   if (account.type !== type) {

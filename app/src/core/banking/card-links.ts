@@ -2,7 +2,7 @@
 import { textOf } from '../input'
 import { type AccountRow, ArchivedAccount, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { latestSync } from './bank-links'
 import { clearingFor, ownerOf } from './clearing-accounts'
 
@@ -61,7 +61,7 @@ export const linkProcessor = (db: Books, { accountCode, feeCode, nickname, ...li
     if (!processor) throw new Error('A card link needs to say which processor it is.')
     const clearing = accountCode ? existingAccount(db, accountCode) : clearingFor(db, processor)
     checkHoldsTakings(clearing)
-    const fees = feeCode === '' ? null : feeAccount(db, feeCode ?? codeFor(db, 'bankCharges'))
+    const fees = feeCode === '' ? null : feeAccount(db, feeCode ?? accountFor(db, 'bankCharges').code)
     checkFree(db, clearing, processor)
     const linked = {
       processor,

@@ -5,7 +5,7 @@ import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts
 import { type Books, rows, value } from '../ledger/books'
 import { debitOf } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { checkEntry, type EntryWarning } from '../ledger/warnings'
@@ -65,12 +65,12 @@ function countsTwice({ clearing: { code, name }, announcedBy }: PaidOut, { amoun
 /** What remains open if money is posted to the account of the unpaid invoices or bills; null for any other account. */
 function unsettledBy(db: Books, row: BankRow, code: string): string | null {
   const isReceived = row.amount_cents > 0
-  if (code === codeIfAny(db, 'receivables')) {
+  if (code === accountIfAny(db, 'receivables')?.code) {
     return isReceived
       ? `${paysNo('invoice', row)} If a customer has paid too much, hold the payment until deposited. Then bank it on that day, with the rest as another line.`
       : usesNoCredit('To refund a customer, press “Refund the money”')
   }
-  if (code !== codeIfAny(db, 'payables')) return null
+  if (code !== accountIfAny(db, 'payables')?.code) return null
   return isReceived ? usesNoCredit('If a vendor has refunded you, press “They refunded me”') : paysNo('bill', row)
 }
 

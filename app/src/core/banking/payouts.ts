@@ -7,10 +7,11 @@ import { groupedBy } from '../grouping'
 import { dayFrom } from '../input'
 import { type AccountRow, accountById } from '../ledger/accounts'
 import { type Books, change, rows } from '../ledger/books'
+import { accountIfAny } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
-import { clearingOf, findClearing, PROCESSORS } from './clearing-accounts'
+import { clearingOf, PROCESSORS } from './clearing-accounts'
 import { mentions } from './matching/merchant-words'
 import { DAYS_APART } from './matching/pairing'
 
@@ -133,7 +134,7 @@ export function unsettledCards(db: Books, asked: { through: string }): Unsettled
     rows<AccountRow>(
       db,
       'SELECT * FROM accounts WHERE id IN (SELECT account_id FROM card_links) OR id = ? ORDER BY code',
-      findClearing(db)?.id ?? null,
+      accountIfAny(db, 'cardClearing')?.id ?? null,
     ).map(({ id, code, name }) => [id, `${code} ${name}`]),
   )
   return {

@@ -6,7 +6,7 @@ import { addDays } from '../dates'
 import { accountByCode, onSide, type Side } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { takenOutOfProfit } from '../ledger/opening-balances'
-import { codeIfAny } from '../ledger/own-accounts'
+import { expectedFor } from '../ledger/own-accounts'
 import { bothEnds, type Period } from '../ledger/ranges'
 import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from '../ledger/reports'
 import { balanceThrough } from '../ledger/totals'
@@ -42,14 +42,14 @@ export function incomeStatementCash(db: Books, { arCode, apCode, ...asked }: Cas
   const { totalRevenue, totalExpenses, netIncome, ...statement } = incomeStatement(db, period)
   const { income, expenses } = takenOutOfProfit(db, period)
   const receivables = adjustment(db, period, {
-    code: String(arCode ?? codeIfAny(db, 'receivables')),
+    code: String(arCode ?? expectedFor(db, 'receivables').code),
     label: 'Less the increase in receivables',
     side: 'debit',
     aside: asideOfReceivables,
     takenOut: income,
   })
   const payables = adjustment(db, period, {
-    code: String(apCode ?? codeIfAny(db, 'payables')),
+    code: String(apCode ?? expectedFor(db, 'payables').code),
     label: 'Less the increase in payables',
     side: 'credit',
     aside: asideOfPayables,

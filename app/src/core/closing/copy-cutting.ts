@@ -11,7 +11,7 @@ import { dayFrom, textFrom, textOf } from '../input'
 import { type Books, rows, setMeta, transact, value } from '../ledger/books'
 import { openCompany } from '../ledger/company-file'
 import { getLockDate, setLockDate, setPostCeiling } from '../ledger/open-period'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { removeSecrets, type Secret, secretsOf } from '../ledger/schema'
 import { type Cut, copyMark, copyOut } from './accountants-copy'
 
@@ -43,7 +43,7 @@ export async function exportCopy(db: Books, asked: CopyRequest) {
 
   // Makes sure that the account for retained earnings exists now. If closing a year created it only in the copy, these
   // books would not know it.
-  codeFor(db, 'retainedEarnings')
+  accountFor(db, 'retainedEarnings')
   await removeAbandoned(dirname(path))
   return withScratch(dirname(path), async (scratch) => {
     await vacuumInto(db, scratch)

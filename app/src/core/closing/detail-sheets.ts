@@ -1,7 +1,8 @@
 /** The detailed workpapers: all unpaid invoices and bills by age, and every line of the ledger. */
-import { type AccountRow, accountByCode, everyAccount, onSide, type Side } from '../ledger/accounts'
+import { type AccountRow, everyAccount, onSide, type Side } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
+import type { Purpose } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
 import { apAging, voidedPayables } from '../purchasing/ageing'
 import { arAging, voidedReceivables } from '../sales/ageing'
@@ -26,7 +27,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
       party: 'Customer',
       source:
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
-      booked: bookedOn(db, codeIfAny(db, 'receivables'), 'debit', to),
+      booked: bookedOn(db, 'receivables', 'debit', to),
       voided: voidedReceivables(db, to),
     },
   )
@@ -36,12 +37,12 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     title: 'Payables ageing',
     party: 'Vendor',
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
-    booked: bookedOn(db, codeIfAny(db, 'payables'), 'credit', to),
+    booked: bookedOn(db, 'payables', 'credit', to),
     voided: voidedPayables(db, to),
   })
 
-function bookedOn(db: Books, code: string, side: Side, date: string): number | null {
-  const account = accountByCode(db, code)
+function bookedOn(db: Books, purpose: Purpose, side: Side, date: string): number | null {
+  const account = accountIfAny(db, purpose)
   return account && onSide(side, balanceThrough(db, account.id, date))
 }
 

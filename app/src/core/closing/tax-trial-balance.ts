@@ -4,7 +4,7 @@ import { textOf, wholeFrom } from '../input'
 import { type AccountType, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { codeIfAny, expectedFor } from '../ledger/own-accounts'
+import { expectedFor } from '../ledger/own-accounts'
 import { accountTotals, accountTotalsBeforeClosing } from '../ledger/totals'
 import { csvLine } from '../table-files/table-text'
 
@@ -40,8 +40,7 @@ export function taxTrialBalance(
   })
   const unclosed = sumOf(before.filter(isIncome), ({ balance }) => balance)
   // Tax programs know accounts by their numbers, so the line needs one even before the account has been made.
-  const retainedCode =
-    textOf(asked.retainedCode) || codeIfAny(db, 'retainedEarnings') || expectedFor(db, 'retainedEarnings').code
+  const retainedCode = textOf(asked.retainedCode) || expectedFor(db, 'retainedEarnings').code
   const rows = withEarlierProfit(accounts, unclosed, retainedCode).filter(({ amount }) => amount !== 0)
   const totalDebit = sumOf(rows, ({ amount }) => Math.max(amount, 0))
   const totalCredit = sumOf(rows, ({ amount }) => Math.max(-amount, 0))

@@ -3,12 +3,12 @@
  * If entries came later, closing it again moves only what these have added.
  */
 import { textOf, wholeFrom } from '../input'
-import { type AccountRow, type AccountType, accountByCode, existingAccount, isIncome } from '../ledger/accounts'
+import { type AccountRow, type AccountType, accountByCode, isIncome } from '../ledger/accounts'
 import { type Books, rows, transact, value } from '../ledger/books'
 import { debitOf, type PostingRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, getPostCeiling, mendingDay, setLockDate, unlockThrough } from '../ledger/open-period'
-import { codeFor, codeIfAny, expectedFor } from '../ledger/own-accounts'
+import { accountFor, expectedFor } from '../ledger/own-accounts'
 import { LAST_DATE, type Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
@@ -53,7 +53,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const figures = yearFigures(db, { from, to })
   const held = heldAtEnd(db, { from, to })
-  const retainedCode = textOf(asked.retainedCode ?? codeIfAny(db, 'retainedEarnings'))
+  const retainedCode = textOf(asked.retainedCode)
   const retained = retainedCode ? accountByCode(db, retainedCode) : expectedFor(db, 'retainedEarnings')
   const closedEntryId = standingClosingEntry(db, to)
   const isDone = !held.length && !laterReversals(db, to).length
@@ -194,7 +194,7 @@ export function closeYear(db: Books, asked: YearClosing) {
   const status = yearEndStatus(db, asked)
   const { year, to, netIncome, held, lockDate, blockers } = status
   if (blockers.length) throw new Error(blockers.map(({ label }) => label).join(' '))
-  const retained = existingAccount(db, textOf(asked.retainedCode ?? codeFor(db, 'retainedEarnings')))
+  const retained = accountFor(db, 'retainedEarnings', textOf(asked.retainedCode) || null)
   if (retained.type !== 'equity') {
     const { code, name, type } = retained
     throw new Error(`${code} ${name} is ${type}, and a year's profit has to go to equity`)

@@ -2,7 +2,7 @@
 import { centsFrom } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
 import { IS_REVERSED } from '../ledger/replacements'
 
@@ -100,6 +100,6 @@ function boundsOf(db: Books, { thresholdCents, ...period }: CoverageRequest, rec
     first,
     last,
     thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
-    receivableCode: receivableCode ?? codeIfAny(db, 'receivables'),
+    receivableCode: receivableCode ?? accountIfAny(db, 'receivables')?.code ?? '',
   }
 }

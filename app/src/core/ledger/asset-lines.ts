@@ -3,7 +3,7 @@
  * or scrapped, and in opening balances. Such an entry moves accumulated depreciation, but charges none.
  */
 import { type Books, rows } from './books'
-import { codeIfAny } from './own-accounts'
+import { accountIfAny } from './own-accounts'
 import { endsOf, type Period } from './ranges'
 import { withReversals } from './replacements'
 
@@ -74,7 +74,7 @@ export function assetLines(db: Books, period: Period, { invested, accumulated }:
       to,
       invested: JSON.stringify(invested),
       accumulated: JSON.stringify(accumulated),
-      expense: codeIfAny(db, 'depreciation'),
+      expense: accountIfAny(db, 'depreciation')?.code ?? null,
     },
   )
 }

@@ -6,7 +6,7 @@ import { type AssetLine, assetLines, wornAccounts } from './asset-lines'
 import type { Books } from './books'
 import { sumOf } from './money'
 import { withoutLeftUnpaid } from './opening-balances'
-import { codeIfAny, hasOwnChart } from './own-accounts'
+import { accountIfAny, hasOwnChart } from './own-accounts'
 import type { Period } from './ranges'
 import { incomeOf, type StatementRow } from './reports'
 import type { Purpose } from './seed-coa'
@@ -111,11 +111,11 @@ function classifiedIn(db: Books, totals: AccountTotal[]): ClassifiedAccount[] {
   const accounts = everyAccount(db)
   const marked = new Set(accounts.flatMap(({ id, cash_like }) => (cash_like ? id : [])))
   const chosen = new Map(accounts.map((account) => [account.id, isIncome(account) ? '' : account.cash_flow]))
-  const duties = new Map(DUTIES.map(([purpose, section]) => [codeIfAny(db, purpose), section]))
+  const duties = new Map(DUTIES.map(([purpose, section]) => [accountIfAny(db, purpose)?.id, section]))
   const worn = wornAccounts(db)
   const hasOwnNumbers = hasOwnChart(db)
   return totals.map(({ balance, ...account }) => {
-    const duty = duties.get(account.code) ?? (worn.has(account.id) ? 'depreciation' : undefined)
+    const duty = duties.get(account.id) ?? (worn.has(account.id) ? 'depreciation' : undefined)
     const decided = duty === 'depreciation' ? duty : chosen.get(account.id) || duty
     const known = marked.has(account.id) ? 'cash' : decided
     const numbered = hasOwnNumbers ? asUsuallyNumbered(account) : account

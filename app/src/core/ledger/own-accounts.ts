@@ -20,32 +20,37 @@ import { type Duty, MADE_LATER, type Purpose, USUAL, usualAccount } from './seed
 
 const CODES_MAX = 100
 
-/**
- * The number of the company's account for a purpose, to post to. Makes the account where there is none yet, so only
- * what writes may call it.
- */
-export const codeFor = (db: Books, purpose: Purpose): string => codeIfAny(db, purpose) || makeUsual(db, purpose).code
+/** Something that the program does with an account of its own, or else an account that is known by its name alone. */
+export type Sought = Duty | NewAccount
 
-/** Like `codeFor`, but makes no account: '' where there is none yet. */
-export const codeIfAny = (db: Books, purpose: Purpose): string => numbersFor(db, purpose)[0] ?? ''
+/**
+ * The account for what is sought, to post to; or the one with another number, where somebody has chosen that. Makes the
+ * account where there is none yet, so only what writes may call it.
+ */
+export function accountFor(db: Books, sought: Sought, chosen?: string | null): AccountRow {
+  if (chosen != null) return existingAccount(db, chosen)
+  const account = accountIfAny(db, sought) ?? make(db, sought)
+  if (typeof sought === 'string' && !isPurpose(sought)) remember(db, sought, account)
+  return account
+}
+
+/** Like `accountFor`, but makes no account: null where there is none yet. */
+export function accountIfAny(db: Books, sought: Sought): AccountRow | null {
+  if (typeof sought !== 'string') return accountNamed(db, sought)
+  const known = isPurpose(sought) ? accountByCode(db, numbersFor(db, sought)[0] ?? '') : remembered(db, sought)
+  return known ?? accountNamed(db, usualAccount(sought))
+}
+
+const isPurpose = (sought: Sought): sought is Purpose => typeof sought === 'string' && sought in USUAL
 
 /** An account as a reading shows it. Its id is null as long as it has not been made. */
 export type ExpectedAccount = Pick<AccountRow, 'code' | 'name'> & { id: number | null }
 
-/**
- * The account that `codeFor` will give for a purpose that has none yet: one that a person has added under the usual
- * name, or else the number and name of the one that will be made.
- */
-export function expectedFor(db: Books, purpose: Purpose): ExpectedAccount {
-  const usual = usualAccount(purpose)
-  return accountNamed(db, usual) ?? expected(db, usual)
+/** Like `accountIfAny`, but where there is none, gives the number and name that it will get. */
+export function expectedFor(db: Books, sought: Sought): ExpectedAccount {
+  const { code, name } = typeof sought === 'string' ? usualAccount(sought) : sought
+  return accountIfAny(db, sought) ?? { id: null, code: freeCode(db, code, name), name }
 }
-
-const expected = (db: Books, { code, name }: Pick<NewAccount, 'code' | 'name'>): ExpectedAccount => ({
-  id: null,
-  code: freeCode(db, code, name),
-  name,
-})
 
 /**
  * Whether any purpose has another account than in the usual chart, because the company did not begin with that or has
@@ -58,8 +63,8 @@ export const hasOwnChart = (db: Books): boolean =>
      WHERE a.code IS NOT u.code LIMIT 1`,
   ) !== null
 
-/** A search for an account by its purpose. */
-export interface Sought {
+/** A choice among accounts for a purpose. */
+export interface Choice {
   purpose: Purpose
   /** What the account is called in an error message. */
   what: string
@@ -72,18 +77,17 @@ export interface Sought {
  * The account that is named, if it exists and has the type asked for. Otherwise the company's own for the purpose,
  * which is made if need be.
  */
-export function pickFor(db: Books, sought: Sought): AccountRow {
-  const found = findFor(db, sought)
-  if (found) return found
-  codeFor(db, sought.purpose)
-  return pickAccount(db, numbersOf(db, sought), sought.what, sought.type)
-}
+export const pickFor = (db: Books, choice: Choice): AccountRow =>
+  findFor(db, choice) ??
+  (numbersFor(db, choice.purpose).length
+    ? pickAccount(db, numbersOf(db, choice), choice.what, choice.type)
+    : accountFor(db, choice.purpose))
 
 /** Like `pickFor`, but makes no account: null where there is none. */
-export const findFor = (db: Books, sought: Sought): AccountRow | null =>
-  firstAccount(db, numbersOf(db, sought), sought.type)
+export const findFor = (db: Books, choice: Choice): AccountRow | null =>
+  firstAccount(db, numbersOf(db, choice), choice.type)
 
-const numbersOf = (db: Books, { named, purpose }: Sought): string[] => [
+const numbersOf = (db: Books, { named, purpose }: Choice): string[] => [
   ...(named == null ? [] : [named]),
   ...numbersFor(db, purpose),
 ]
@@ -139,14 +143,34 @@ export function checkAble({ code, name, type }: AccountRow, purpose: Purpose): v
   throw new Error(`${code} ${name} is ${type}, so it cannot do the work of ${usual.name}, which is ${usual.type}.`)
 }
 
-/** Sets the account of the usual chart for a purpose: an existing one of that name and type, or else a new one. */
-const makeUsual = (db: Books, purpose: Purpose): AccountRow =>
+/** Makes an account, with its number or else with the next free one. */
+const make = (db: Books, sought: Sought): AccountRow =>
   transact(db, () => {
-    const usual = usualAccount(purpose)
-    const account = accountNamed(db, usual) ?? makeAccount(db, usual)
-    setAccountFor(db, purpose, account)
-    return account
+    const account = typeof sought === 'string' ? usualAccount(sought) : sought
+    // A company with the usual chart had it, until somebody deleted it in an earlier version.
+    const [lost] = isPurpose(sought) ? numbersFor(db, sought) : []
+    if (lost !== undefined) return existingAccount(db, lost, account.name)
+    const code = freeCode(db, account.code, account.name)
+    const made = accountById(db, createAccount(db, { ...account, code })) as AccountRow
+    if (isPurpose(sought)) setAccountFor(db, sought, made)
+    return made
   })
+
+/** A number for a new account: the one that it has in the usual chart, or else the next that no account has. */
+function freeCode(db: Books, usual: string, name: string): string {
+  const near = Number(usual)
+  for (let code = near; code < near + CODES_MAX; code++) if (!accountByCode(db, code)) return String(code)
+  throw new Error(`There is no free account number near ${near} for ${name}.`)
+}
+
+const accountNamed = (db: Books, { name, type }: NewAccount): AccountRow | null =>
+  row(
+    db,
+    `SELECT * FROM accounts WHERE name = ? COLLATE NOCASE AND type = ? AND archived_at IS NULL
+     ORDER BY id LIMIT 1`,
+    name,
+    type,
+  )
 
 /** The settings that remember the numbers of the accounts which are made later. */
 const SETTINGS: Record<keyof typeof MADE_LATER, string> = {
@@ -154,25 +178,34 @@ const SETTINGS: Record<keyof typeof MADE_LATER, string> = {
   cardClearing: 'card_clearing_code',
 }
 
+/** The account whose number is remembered. One that was archived, or is no longer an asset, does not count. */
+function remembered(db: Books, duty: keyof typeof MADE_LATER): AccountRow | null {
+  const known = accountByCode(db, getMeta(db, SETTINGS[duty]) ?? '')
+  return known?.type === 'asset' && !known.archived_at ? known : null
+}
+
+function remember(db: Books, duty: keyof typeof MADE_LATER, { code }: AccountRow): void {
+  if (getMeta(db, SETTINGS[duty]) !== code) setMeta(db, SETTINGS[duty], code)
+}
+
+/**
+ * Forgets the remembered account numbers. Call it when the chart is replaced: other accounts may have those numbers
+ * now.
+ */
+export function forgetOwnAccounts(db: Books): void {
+  for (const setting of Object.values(SETTINGS)) setMeta(db, setting, null)
+}
+
 export interface AccountAtWork extends AccountRow {
   does: Duty[]
 }
 
-/**
- * The number of the account that does something here, if there is one. An account that a person has added under the
- * usual name does it already.
- */
-export const codeDoing = (db: Books, purpose: Purpose): string | undefined =>
-  codeIfAny(db, purpose) || accountNamed(db, usualAccount(purpose))?.code
-
-/** Each thing that some account does here, with the number of that account. */
-const dutiesHere = (db: Books): { duty: Duty; code: string | null | undefined }[] => [
-  ...keysOf(USUAL).map((duty) => ({ duty, code: codeDoing(db, duty) })),
-  ...keysOf(SETTINGS).map((duty) => ({ duty, code: getMeta(db, SETTINGS[duty]) })),
-]
+/** Each thing that the program does with an account of its own, with the id of that. */
+const dutiesHere = (db: Books): { duty: Duty; id: number | undefined }[] =>
+  [...keysOf(USUAL), ...keysOf(MADE_LATER)].map((duty) => ({ duty, id: accountIfAny(db, duty)?.id }))
 
 const doneBy = (account: AccountRow, duties: ReturnType<typeof dutiesHere>): Duty[] =>
-  duties.filter(({ code }) => code === account.code).map(({ duty }) => duty)
+  duties.filter(({ id }) => id === account.id).map(({ duty }) => duty)
 
 /** The chart, with what each account does here. */
 export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean | null } | null): AccountAtWork[] {
@@ -191,60 +224,3 @@ export const dutiesOf = (db: Books, account: AccountRow): Duty[] => doneBy(accou
 export const isSettled = (duty: Duty): boolean => duty === 'receivables' || duty === 'payables' || duty in MADE_LATER
 
 const keysOf = <Key extends string>(record: Record<Key, unknown>): Key[] => Object.keys(record) as Key[]
-
-/** An asset account that is made when it is first needed. */
-export interface OwnAccount {
-  name: string
-  /** The account number to give it, or else the next free one. */
-  code: string
-  /** What it does. Its number is remembered for that; without it, the account is found by its name each time. */
-  does?: keyof typeof SETTINGS
-}
-
-/** Finds such an account, or null. One that was archived, or is no longer an asset, does not count. */
-export function findAccount(db: Books, { name, does }: OwnAccount): AccountRow | null {
-  const known = does ? accountByCode(db, getMeta(db, SETTINGS[does]) ?? '') : null
-  return known?.type === 'asset' && !known.archived_at ? known : accountNamed(db, { name, type: 'asset' })
-}
-
-/** Like `findAccount`, but where there is none, gives the number and name that it would get. */
-export const expectedAccount = (db: Books, own: OwnAccount): ExpectedAccount =>
-  findAccount(db, own) ?? expected(db, own)
-
-/** Like `findAccount`, but makes the account where there is none, so only what writes may call it. */
-export function ensureAccount(db: Books, own: OwnAccount): AccountRow {
-  const { name, code, does } = own
-  const account = findAccount(db, own) ?? makeAccount(db, { code, name, type: 'asset' })
-  if (does && getMeta(db, SETTINGS[does]) !== account.code) setMeta(db, SETTINGS[does], account.code)
-  return account
-}
-
-/**
- * Forgets the remembered account numbers. Call it when the chart is replaced: other accounts may have those numbers
- * now.
- */
-export function forgetOwnAccounts(db: Books): void {
-  for (const setting of Object.values(SETTINGS)) setMeta(db, setting, null)
-}
-
-const accountNamed = (db: Books, { name, type }: Pick<NewAccount, 'name' | 'type'>): AccountRow | null =>
-  row(
-    db,
-    `SELECT * FROM accounts WHERE name = ? COLLATE NOCASE AND type = ? AND archived_at IS NULL
-     ORDER BY id LIMIT 1`,
-    name,
-    type,
-  )
-
-/** Makes an account with its number, or else with the next free one. */
-function makeAccount(db: Books, account: NewAccount): AccountRow {
-  const code = freeCode(db, account.code, account.name)
-  return accountById(db, createAccount(db, { ...account, code })) as AccountRow
-}
-
-/** A number for a new account: the one that it has in the usual chart, or else the next that no account has. */
-function freeCode(db: Books, usual: string, name: string): string {
-  const near = Number(usual)
-  for (let code = near; code < near + CODES_MAX; code++) if (!accountByCode(db, code)) return String(code)
-  throw new Error(`There is no free account number near ${near} for ${name}.`)
-}

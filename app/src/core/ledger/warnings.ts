@@ -7,7 +7,7 @@ import { type AccountRow, accountByCode, everyAccount, isIncome } from './accoun
 import { type Books, rows, value } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
-import { codeIfAny } from './own-accounts'
+import { accountIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
 import { IS_REVERSED } from './replacements'
 import { balanceThrough } from './totals'
@@ -114,21 +114,20 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
 function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
   // An entry that is being corrected may have its document already.
   if (excluded !== null) return []
-  const accounts = accountsById(db)
   return (
     [
       ['receivables', 'invoice', 'owes it'],
       ['payables', 'bill', 'is owed it'],
     ] as const
   ).flatMap(([purpose, document, owing]): EntryWarning[] => {
-    const code = codeIfAny(db, purpose)
-    const line = lines.find(({ accountId }) => accounts.get(accountId)?.code === code)
+    const account = accountIfAny(db, purpose)
+    const line = account && lines.find(({ accountId }) => accountId === account.id)
     if (!line) return []
     return [
       {
         key: 'no_document',
         severity: 'medium',
-        message: `What stands on ${code} here belongs to no ${document}, so nobody is shown as the one who ${owing}.`,
+        message: `What stands on ${account.code} here belongs to no ${document}, so nobody is shown as the one who ${owing}.`,
         detail: `Write each unpaid ${document} as one of its own, with its own date, and leave it out of this entry. A payment finds it then.`,
         accountId: line.accountId,
       },

@@ -7,7 +7,7 @@ import { parsed } from '../input'
 import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, rows, setMeta, update, value } from '../ledger/books'
 import { IS_OPENING_ENTRY } from '../ledger/opening-balances'
-import { codeFor, codeIfAny, setDuties } from '../ledger/own-accounts'
+import { accountFor, accountIfAny, setDuties } from '../ledger/own-accounts'
 import { type Purpose, USUAL, usualAccount } from '../ledger/seed-coa'
 import type { Source } from '../ledger/sources'
 import { dutiesIn } from './duties'
@@ -52,7 +52,7 @@ function match(db: Books): MovedDuty[] {
     if (!before || before.code === duties[purpose]) return []
     followTo(db, purpose, before)
     const { id, code, name } = before
-    const now = accountByCode(db, codeIfAny(db, purpose))
+    const now = accountIfAny(db, purpose)
     return [
       {
         purpose,
@@ -88,8 +88,8 @@ function followTo(db: Books, purpose: Purpose, before: AccountRow): void {
   const recorded = RECORDED[purpose]
   const found = recorded ? rows<{ id: number }>(db, recorded.found, before.id) : []
   if (!recorded || found.length === 0) return
-  const now = accountByCode(db, codeFor(db, purpose))
-  for (const { id } of found) update(db, recorded.table, id, { [recorded.column]: now?.id ?? null })
+  const now = accountFor(db, purpose)
+  for (const { id } of found) update(db, recorded.table, id, { [recorded.column]: now.id })
 }
 
 /** The sources of entries that were posted to an account only because it had the usual number. */

@@ -8,7 +8,7 @@ import { dayFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, transact, update, value } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
@@ -57,7 +57,7 @@ export function recordPayLink(db: Books, { paymentId, date, feeCode, toQueue }: 
       `Invoice ${number} is void, and this is money that actually arrived. Refund it in Stripe, or raise an invoice it belongs to.`,
     )
   }
-  const feesTo = feeCode ?? codeFor(db, 'bankCharges')
+  const feesTo = feeCode ?? accountFor(db, 'bankCharges').code
   const fees = accountByCode(db, feesTo)
   if (!fees) throw new Error(`No account numbered ${feesTo} to put the processing fee on`)
   const on = dayFrom(date ?? payment.paid_on, 'A date must be YYYY-MM-DD')

@@ -4,7 +4,7 @@
  */
 import type { AccountRow } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
-import { codeIfAny, expectedFor, findFor, pickFor, type Sought } from '../ledger/own-accounts'
+import { accountIfAny, type Choice, expectedFor, findFor, pickFor } from '../ledger/own-accounts'
 import { USUAL } from '../ledger/seed-coa'
 import { type PayrollSettings, payrollSettings } from './settings'
 
@@ -12,7 +12,7 @@ import { type PayrollSettings, payrollSettings } from './settings'
 export type AccountSetting = 'payFromCode' | 'taxesCode' | 'liabilityCode'
 
 /** What each of these settings names an account for. */
-const PURPOSES: Record<AccountSetting, Sought> = {
+const PURPOSES: Record<AccountSetting, Choice> = {
   payFromCode: { purpose: 'bank', what: 'the account the money leaves' },
   taxesCode: { purpose: 'payrollTaxes', what: 'employer payroll taxes', type: 'expense' },
   liabilityCode: { purpose: 'payrollLiabilities', what: 'payroll liabilities', type: 'liability' },
@@ -30,7 +30,7 @@ export function postingAccounts(db: Books): Record<AccountSetting, string | null
   const codeOf = (key: AccountSetting) => {
     const { purpose } = PURPOSES[key]
     const found = findFor(db, soughtBy(db, key, settings))
-    return (found ?? (codeIfAny(db, purpose) ? null : expectedFor(db, purpose)))?.code ?? null
+    return (found ?? (accountIfAny(db, purpose) ? null : expectedFor(db, purpose)))?.code ?? null
   }
   return { payFromCode: codeOf('payFromCode'), taxesCode: codeOf('taxesCode'), liabilityCode: codeOf('liabilityCode') }
 }
@@ -39,8 +39,8 @@ export function postingAccounts(db: Books): Record<AccountSetting, string | null
  * The search for an account. A setting that still has its default number means the company's own account for the
  * purpose, whatever number that has.
  */
-function soughtBy(db: Books, key: AccountSetting, settings: PayrollSettings): Sought {
+function soughtBy(db: Books, key: AccountSetting, settings: PayrollSettings): Choice {
   const { purpose } = PURPOSES[key]
   const isUnchanged = settings[key] === USUAL[purpose]
-  return { ...PURPOSES[key], named: isUnchanged ? codeIfAny(db, purpose) : settings[key] }
+  return { ...PURPOSES[key], named: isUnchanged ? accountIfAny(db, purpose)?.code : settings[key] }
 }

@@ -3,9 +3,9 @@
  * remembered.
  */
 import { parsed, textOf } from '../input'
-import { accountByCode, listAccounts } from '../ledger/accounts'
+import { listAccounts } from '../ledger/accounts'
 import { type Books, getMeta, setMeta } from '../ledger/books'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import type { Purpose } from '../ledger/seed-coa'
 import { normalise } from '../table-files/headings'
 import type { PayrollRow } from './provider-report'
@@ -57,6 +57,6 @@ const GUESS: [pieces: RegExp, purpose: Purpose][] = [
 /** The number of the account that a label probably means, for a person to confirm; null when nothing fits. */
 export function guessAccount(db: Books, label: string): string | null {
   const text = normalise(label)
-  const codes = GUESS.filter(([pieces]) => pieces.test(text)).map(([, purpose]) => codeIfAny(db, purpose))
-  return codes.find((code) => accountByCode(db, code)?.archived_at === null) ?? null
+  const accounts = GUESS.filter(([pieces]) => pieces.test(text)).map(([, purpose]) => accountIfAny(db, purpose))
+  return accounts.find((account) => account?.archived_at === null)?.code ?? null
 }

@@ -4,7 +4,7 @@ import { type Group, groupedBy } from '../grouping'
 import { dayFrom, oneOf } from '../input'
 import { type Books, change, rows, transact, update } from '../ledger/books'
 import { lineAmount, sumOf } from '../ledger/money'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { tagToClass } from '../ledger/tagging'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
@@ -100,7 +100,9 @@ const lineOf = (db: Books, group: Group<TimeEntryView>, words: (string | null | 
   description: words.filter(Boolean).join(' '),
   qty: hoursOf(group),
   unitPrice: group[0].rate_cents,
-  ...(group[0].item_code === null ? { revenueAccountCode: codeFor(db, 'services') } : { itemCode: group[0].item_code }),
+  ...(group[0].item_code === null
+    ? { revenueAccountCode: accountFor(db, 'services').code }
+    : { itemCode: group[0].item_code }),
 })
 
 /**

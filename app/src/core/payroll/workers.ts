@@ -3,7 +3,7 @@ import { nameFrom, oneOf, priceFrom, searchedFrom, textOf, wholeFrom } from '../
 import { type AccountRow, pickAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
-import { pickFor, type Sought } from '../ledger/own-accounts'
+import { type Choice, pickFor } from '../ledger/own-accounts'
 
 export const WORKER_KINDS = ['employee', 'contractor'] as const
 export type WorkerKind = (typeof WORKER_KINDS)[number]
@@ -136,7 +136,7 @@ function readPay({ payBasis, rate, periodsPerYear, otExempt }: Pay) {
   return { pay_basis: basis, rate_cents: cents, periods_per_year: periods, ot_exempt: otExempt ? 1 : 0 }
 }
 
-const EXPENSES: Record<WorkerKind, Sought> = {
+const EXPENSES: Record<WorkerKind, Choice> = {
   employee: { purpose: 'wages', what: 'wages', type: 'expense' },
   contractor: { purpose: 'subcontractors', what: 'subcontractor cost', type: 'expense' },
 }

@@ -1,9 +1,8 @@
 /** Writes cheques that pay bills, and voids them. */
 import { now } from '../dates'
 import { dayFrom, textFrom, textOf } from '../input'
-import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, transact, update } from '../ledger/books'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { takeBackMoney } from '../trade/moved-money'
 import { type VoidOptions, voidingDay } from '../trade/voiding'
 import { type BillPaymentRow, existingBill } from './bills'
@@ -27,7 +26,7 @@ export interface NewCheque {
 export function writeCheck(db: Books, cheque: NewCheque) {
   const date = dayFrom(cheque.date, 'A cheque needs a date, as YYYY-MM-DD')
   const bill = existingBill(db, cheque.billId)
-  const { id: accountId, code, type } = existingAccount(db, cheque.payAccountCode ?? codeFor(db, 'bank'))
+  const { id: accountId, code, type } = accountFor(db, 'bank', cheque.payAccountCode)
   if (type !== 'asset') throw new Error(`A cheque is drawn on a bank account, and ${code} is ${type}.`)
   const amount = cheque.amount ?? bill.totals.balance
   const number = chequeNumberFrom(cheque.number ?? nextCheckNumber(db, accountId))

@@ -3,7 +3,7 @@ import { amountFrom, quantityFrom, textOf, wholeNumber } from '../input'
 import { type AccountRow, ArchivedAccount, accountByCode, accountById } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import { type ItemRow, itemByCode } from '../stockroom/items'
 import type { VendorRow } from './vendors'
 
@@ -94,6 +94,6 @@ export function checkBuysFor(
  * would cancel itself out.
  */
 export function checkNotPayables(db: Books, { code, name: words }: AccountRow, name: string): void {
-  if (code !== codeIfAny(db, 'payables')) return
+  if (code !== accountIfAny(db, 'payables')?.code) return
   throw new Error(`${name}: ${code} ${words} takes what is owed by itself. Say what this was for.`)
 }

@@ -4,7 +4,7 @@ import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'
@@ -100,7 +100,7 @@ function readOrderLines(db: Books, lines: OrderLineInput[]): Omit<SalesLine, 'ta
     return {
       ...line,
       itemCode,
-      revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? codeFor(db, 'sales')),
+      revenueAccountCode: itemCode ? null : (line?.revenueAccountCode ?? accountFor(db, 'sales').code),
     }
   })
   return readLines(db, given, {

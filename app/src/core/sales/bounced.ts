@@ -7,11 +7,11 @@ import { dayFrom } from '../input'
 import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows, transact } from '../ledger/books'
 import { postEntry, reversalOf, reverseEntry } from '../ledger/journal'
+import { expectedFor } from '../ledger/own-accounts'
 import { takeBackMoney } from '../trade/moved-money'
 import { type Voiding, voidingDay } from '../trade/voiding'
 import { slipWith } from './deposits'
 import { existingPayment } from './payments'
-import { undepositedFunds } from './undeposited'
 
 export interface Bounce {
   paymentId: number
@@ -52,7 +52,7 @@ function checkBank(
   db: Books,
   { landed, from, isBanked }: Record<'landed' | 'from', AccountRow> & { isBanked: boolean },
 ) {
-  const holding = undepositedFunds(db).id
+  const holding = expectedFor(db, 'undeposited').id
   if (!isBanked && landed.id === holding) {
     throw new Error('That payment still waits to be banked, so no bank has taken it back.')
   }

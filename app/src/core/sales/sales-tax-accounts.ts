@@ -6,7 +6,7 @@ import { periodFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
 import { IS_OPENING, openingBalance } from '../ledger/opening-balances'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE } from '../ledger/ranges'
 import { stemsFrom, TAKES_BACK } from '../ledger/replacements'
 import { SOURCES } from '../ledger/sources'
@@ -35,11 +35,10 @@ const HOLDERS = '(SELECT value FROM json_each(@holders))'
 export function payableOf(db: Books, { payableCode, ...period }: TaxPeriodInput): Payable {
   const { from, to } = periodFrom(period, BAD_DATES)
   if (to < from) throw new Error('That period ends before it starts')
-  const code = payableCode ?? codeIfAny(db, 'salesTax')
-  if (!code) throw new Error('No account holds sales tax yet. It is made when an invoice first charges it.')
-  const account = accountByCode(db, code)
-  if (!account) throw new Error(`No account numbered ${code} for sales tax payable`)
-  const { id, name } = account
+  const account = payableCode == null ? accountIfAny(db, 'salesTax') : accountByCode(db, payableCode)
+  if (!account && payableCode != null) throw new Error(`No account numbered ${payableCode} for sales tax payable`)
+  if (!account) throw new Error('No account holds sales tax yet. It is made when an invoice first charges it.')
+  const { id, code, name } = account
   return { code, name, holders: payableCode == null ? taxedAccounts(db, id) : [id] }
 }
 

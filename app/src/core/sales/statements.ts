@@ -5,10 +5,9 @@
 import { type CustomerRow, existingCustomer, listCustomers } from '../customers/customers'
 import { addDays, compareDates } from '../dates'
 import { dayFrom } from '../input'
-import { accountByCode } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { codeIfAny } from '../ledger/own-accounts'
+import { accountIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { isApplied } from '../trade/credits'
@@ -250,7 +249,7 @@ function sumsOf(statements: StatementOfAccount[]) {
 }
 
 function tieBack(db: Books, asOf: string, statements: number) {
-  const receivables = accountByCode(db, codeIfAny(db, 'receivables'))
+  const receivables = accountIfAny(db, 'receivables')
   if (!receivables) return null
   const ledger = balanceThrough(db, receivables.id, asOf)
   return { statements, ledger, difference: statements - ledger, agrees: statements === ledger }

@@ -1,9 +1,8 @@
 /** Sets which items have their stock counted, with which accounts and which method of costing. */
 import { counted } from '../counted'
 import { oneOf } from '../input'
-import { existingAccount } from '../ledger/accounts'
 import { type Books, row, update, value } from '../ledger/books'
-import { codeFor } from '../ledger/own-accounts'
+import { accountFor } from '../ledger/own-accounts'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
@@ -17,9 +16,9 @@ export interface Tracking {
 
 export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Tracking): ItemStock {
   const item = existingItem(db, itemCode)
-  const inventory = existingAccount(db, inventoryCode ?? codeFor(db, 'inventory'))
+  const inventory = accountFor(db, 'inventory', inventoryCode)
   if (inventory.type !== 'asset') throw new Error(`Stock is an asset, and ${inventory.code} is ${inventory.type}`)
-  const cogs = existingAccount(db, cogsCode ?? codeFor(db, 'costOfSales'))
+  const cogs = accountFor(db, 'costOfSales', cogsCode)
   if (cogs.type !== 'expense') throw new Error(`Cost of sales is an expense, and ${cogs.code} is ${cogs.type}`)
   update(db, 'items', item.id, { tracked: 1, inventory_account_id: inventory.id, cogs_account_id: cogs.id })
   return stockOf(db, item.code)

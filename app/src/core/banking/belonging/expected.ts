@@ -1,6 +1,7 @@
 /** What the books expect to see at the bank: documents that are owed, payments that wait to be banked, and pay runs. */
 import { addDays, daysBetween } from '../../dates'
 import { type Books, rows } from '../../ledger/books'
+import { expectedFor } from '../../ledger/own-accounts'
 import { LAST_DATE } from '../../ledger/ranges'
 import { type PaidOut, paidOutNear } from '../../payroll/paid-out'
 import { nameOf } from '../../purchasing/bills'
@@ -8,7 +9,7 @@ import { BILL_SUMS, UNPAID } from '../../purchasing/totals'
 import { VENDOR_CREDIT_SUMS } from '../../purchasing/vendor-credits'
 import { CREDIT_SUMS, REMAINING } from '../../sales/credit-totals'
 import { INVOICE_SUMS } from '../../sales/totals'
-import { type HeldPayment, undepositedFunds } from '../../sales/undeposited'
+import type { HeldPayment } from '../../sales/undeposited'
 import { BALANCE, IS_OWED } from '../../trade/settling'
 import { isTakenBack } from '../matching/merchant-words'
 import { type Counterpart, DAYS_APART, isNamed, isNear, isRecordedLate, type Movement } from '../matching/pairing'
@@ -89,7 +90,7 @@ export function bouncedPayments(db: Books, paid: Movement[]): Counterpart[] {
        AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT ?)
      ORDER BY day DESC, p.id DESC`,
     JSON.stringify([...amounts]),
-    undepositedFunds(db).id,
+    expectedFor(db, 'undeposited').id,
   ).map(({ id, number, party, day, amount }) => ({
     kind: 'bounce',
     id,
