@@ -120,7 +120,7 @@ export {
   tagged,
 } from './pieces'
 export { press, whileBusy } from './press'
-export { ask, confirmBox, mayPostDespite } from './question'
+export { ask, choose, confirmBox, mayPostDespite, tell } from './question'
 export { mendingDate, voidingDate } from './reversal-date'
 export {
   apiIfMay,

@@ -18,6 +18,27 @@ export async function confirmBox(
   return box.returnValue === 'yes'
 }
 
+/**
+ * Asks a question with several answers: the words of each, by the value that it gives. The last is the usual one. Null
+ * when the person leaves the question open.
+ */
+export async function choose<Value extends string>(
+  question: Markup,
+  answers: Partial<Record<Value, string>>,
+  leave = 'Decide later',
+): Promise<Value | null> {
+  const values = Object.entries(answers) as [Value, string][]
+  const buttons = values.map(([value, words], place) => {
+    const isUsual = place === values.length - 1
+    return html`<button class="btn ${isUsual && 'primary'}" value="${value}" ${isUsual && 'autofocus'}>${words}</button>`
+  })
+  const { returnValue } = await answered(question, html`${buttons}`, leave)
+  return (returnValue || null) as Value | null
+}
+
+/** Tells something that needs no answer, but must not be missed. */
+export const tell = (words: string): Promise<unknown> => answered(html`<p>${withCommas(words)}</p>`, html``, 'OK')
+
 /** Asks whether to post something that the engine has doubts about. Without any, nobody is asked. */
 export const mayPostDespite = async (doubts: string[]): Promise<boolean> =>
   !doubts.length || confirmBox(doubts.join(' '), { yes: 'Post it all the same', danger: true })

@@ -73,6 +73,15 @@ export const tables: Tables = {
       ix_bank_rows_receipt: '(receipt_document_id) WHERE receipt_document_id IS NOT NULL',
     },
   },
+  /** The entries of which a person has said that their money is not that of an earlier one. */
+  kept_entries: {
+    followsEntry: 'asItIs',
+    columns: {
+      id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
+      entry_id: 'INTEGER NOT NULL REFERENCES journal_entries (id)',
+    },
+    indexes: { ix_kept_entries: '(entry_id)' },
+  },
   // Each account at a bank feeds just one account in the books, and each in the books has just one feed. Otherwise
   // transactions would come in twice, or balances never agree.
   bank_links: {

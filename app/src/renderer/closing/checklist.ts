@@ -22,6 +22,7 @@ import {
   withCommas,
 } from '../frame'
 import { showEntry } from '../ledger/entry-view'
+import { bookedTwice } from './booked-twice'
 import { lockedOut } from './locked-out'
 import { reconcileAccount } from './reconcile'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
@@ -39,7 +40,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       date, or re-open the period below.`)
   }
   const isToCome = through > today()
-  const late = (await Promise.all([lockedOut(checklist), unsettled(through)])).flat()
+  const late = (await Promise.all([bookedTwice(through), lockedOut(checklist), unsettled(through)])).flat()
   const noted = warnings.length + late.length
   const outcome =
     blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'
@@ -80,7 +81,7 @@ const drawFinding = ({ key, severity, label, detail, items, count }: Finding): M
         unfinishedList(
           items.slice(0, SHOWN_MAX).map((item) => ({
             what: html`<span class="mono">${item.date}</span> ${withCommas(item.what)}`,
-            screen: item.screen,
+            label: `open ${item.screen}`,
             open: recordOf(key, item),
           })),
           items.length > SHOWN_MAX ? count - SHOWN_MAX : 0,
