@@ -14,6 +14,7 @@ export const tables: Tables = {
     },
   },
   old_account_numbers: {
+    names: [['account_id', 'accounts']],
     columns: {
       /** Its digits. */
       number: 'TEXT PRIMARY KEY',

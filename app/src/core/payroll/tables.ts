@@ -57,6 +57,7 @@ export const tables: Tables = {
   },
   pay_runs: {
     followsEntry: 'orIsVoid',
+    alwaysPosted: "status = 'posted'",
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       period_start: "TEXT NOT NULL CHECK (period_start LIKE '____-__-__')",
@@ -97,6 +98,7 @@ export const tables: Tables = {
   },
   payroll_imports: {
     followsEntry: 'orIsVoid',
+    names: [['entry_id', 'journal_entries']],
     columns: {
       hash: 'TEXT PRIMARY KEY',
       pay_date: 'TEXT NOT NULL',
