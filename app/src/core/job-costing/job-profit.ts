@@ -131,7 +131,7 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
       `SELECT job_id, SUM(MAX(0, cents)) AS cents FROM (
          SELECT job_id, item_id, SUM(cents) AS cents FROM (
            SELECT job_id, item_id, -value_cents AS cents FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
-           WHERE job_id ${isAsked} AND ${status} = 'issued' AND kind = 'sale'
+           WHERE job_id ${isAsked} AND ${status} = 'issued'
            UNION ALL SELECT job_id, item_id, -amount_cents FROM bills b JOIN bill_lines l ON l.bill_id = b.id
            WHERE job_id ${isAsked} AND ${status} = 'entered')
          GROUP BY job_id, item_id)

@@ -17,6 +17,8 @@ export interface Books extends Database.Database {
   isChanged: boolean
   /** What to do outside the books once the running transaction is committed. */
   whenKept: (() => void)[]
+  /** How often changes were undone. What was worked out from rows before that may no longer be true. */
+  undone: number
   /** SQL that each change runs too: it notes in the file what a program has to know by now. See `must-know.ts`. */
   noting: string | null
   journal: FileJournal
@@ -144,6 +146,7 @@ export function transactPart<Result>(db: Books, work: () => Result): Result {
   try {
     return work()
   } catch (error) {
+    db.undone += 1
     // After a full disk, for example, SQLite has already rolled back the whole transaction.
     if (db.inTransaction) statement(db, 'ROLLBACK TO part').run()
     throw error
@@ -190,6 +193,7 @@ function commit(db: Books): void {
 }
 
 function rollBack(db: Books): void {
+  db.undone += 1
   try {
     statement(db, 'ROLLBACK').run()
   } catch {

@@ -96,12 +96,13 @@ export function openToRead(path: string): Books {
 /** What `Books` holds beside the connection, as it is when that has just been opened. */
 const freshState = (
   links = allowedLinks(),
-): Pick<Books, 'prepared' | 'writers' | 'depth' | 'isChanged' | 'whenKept' | 'noting' | 'links'> => ({
+): Pick<Books, 'prepared' | 'writers' | 'depth' | 'isChanged' | 'whenKept' | 'undone' | 'noting' | 'links'> => ({
   prepared: new Map(),
   writers: new Map(),
   depth: 0,
   isChanged: false,
   whenKept: [],
+  undone: 0,
   noting: null,
   links,
 })

@@ -35,9 +35,12 @@ export function existingItem(db: Books, code: string): ItemRow {
   return item
 }
 
+export const itemById = (db: Books, id: number | null): ItemRow | null =>
+  row(db, 'SELECT * FROM items WHERE id = ?', id)
+
 /** Like `existingItem`, but by id. */
 export function existingItemById(db: Books, id: number): ItemRow {
-  const item = row<ItemRow>(db, 'SELECT * FROM items WHERE id = ?', id)
+  const item = itemById(db, id)
   if (!item) throw new Error(`No item ${id}`)
   return item
 }

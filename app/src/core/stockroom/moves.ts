@@ -2,7 +2,7 @@
  * The stock ledger: every movement of goods. Quantities and values are never changed afterwards; a correction is
  * another movement. Only the location and the lots can be set later.
  */
-import { type Books, insert } from '../ledger/books'
+import { type Books, insert, value } from '../ledger/books'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
@@ -26,14 +26,20 @@ export interface StockMove {
   lot_id: number | null
   /** The build that caused the movement, also when it was taken apart. */
   build_id: number | null
+  /** The entry that posted the value together with those of other invoices. */
+  shared_entry_id: number | null
 }
 
-type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id'
+type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id' | 'shared_entry_id'
 
 /** The fields for the document, location and lot may be left out. */
 export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
 
 export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
+
+/** The day of an item's last movement. */
+export const lastMoveOn = (db: Books, itemId: number): string =>
+  value(db, 'SELECT MAX(moved_on) FROM stock_moves WHERE item_id = ?', itemId) ?? ''
 
 /**
  * SQL for whether a movement `m` is half of a transfer between locations. A transfer is two movements that follow each

@@ -1,7 +1,7 @@
 /** Sets which items have their stock counted, with which accounts and which method of costing. */
 import { counted } from '../counted'
 import { oneOf } from '../input'
-import { type Books, row, update, value } from '../ledger/books'
+import { type Books, insert, row, transact, update, value } from '../ledger/books'
 import { accountFor } from '../ledger/own-accounts'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
@@ -59,7 +59,12 @@ export function setCostMethod(db: Books, { itemCode, method: asked }: { itemCode
   if (!item.tracked) throw new Error(`${item.code} is not a tracked item, so there is nothing to cost`)
   const salesAlreadyCosted =
     value<number>(db, "SELECT COUNT(*) FROM stock_moves WHERE item_id = ? AND kind = 'sale'", item.id) ?? 0
-  update(db, 'items', item.id, { cost_method: method })
+  transact(db, () => {
+    const last = value<number>(db, 'SELECT MAX(id) FROM stock_moves WHERE item_id = ?', item.id)
+    const before = { item_id: item.id, method: costMethodOf(db, item.id), last_move_id: last ?? 0 }
+    if (last !== null && before.method !== method) insert(db, 'earlier_cost_methods', before)
+    update(db, 'items', item.id, { cost_method: method })
+  })
   const note = salesAlreadyCosted
     ? `${counted(salesAlreadyCosted, 'sale')} already carry a cost worked out the old way. Those are not restated; this applies from the next sale.`
     : ''
