@@ -182,6 +182,16 @@ test('a room of the engine builds only on itself, the ledger and the rooms it na
   expect(reachingUp(ROOMS)).toEqual([])
 })
 
+test('a folder within a room is entered by the module of its name, if it has one', () => {
+  const ways = new Set(files.flatMap((file) => /^(core\/[\w-]+\/([\w-]+))\/\2\.ts$/.exec(file)?.[1] ?? []))
+  const inside = all.filter(({ from, to }) => {
+    const folder = posix.dirname(to)
+    return ways.has(folder) && posix.dirname(from) !== folder && posix.basename(to) !== posix.basename(folder)
+  })
+  expect(ways.size).toBeGreaterThan(0)
+  expect(inside.map(({ line }) => line)).toEqual([])
+})
+
 /** The rooms that name one which is not above them in the list. Two such rooms could import from each other. */
 function reachingUp(rooms: Record<string, string[]>): string[] {
   const names = Object.keys(rooms)

@@ -7,8 +7,8 @@ import type { StatementRow } from '../statements/rows'
 import type { BankLinkRow } from './bank-links'
 import { type BankRow, IS_FED } from './bank-rows'
 import { ignoreBankRow, waitAgain } from './deciding'
+import { plain } from './matching/said'
 import { suggestAnew } from './suggestions'
-import { plain } from './told-before/table-rows'
 
 /** What the bank has changed, for the person to read. */
 export interface Correction extends Pick<StatementRow, 'date' | 'description'> {

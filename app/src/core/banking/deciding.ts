@@ -6,9 +6,8 @@ import { type Books, change, rows, transact, update, value } from '../ledger/boo
 import { debitOf, type EntryView, existingEntry, postEntry, reversalOf } from '../ledger/journal'
 import { plainMoney } from '../ledger/money'
 import { type BankRow, existingBankRow, feeReference } from './bank-rows'
-import { isBookedIn, isMistake } from './belonging/booked'
+import { isBookedIn, isMistake } from './matching/entries'
 import { suggestForAlike } from './suggestions'
-import { toldTwice, waitingRows } from './told-before/other-sources'
 
 export interface Coding {
   rowId: number
@@ -129,16 +128,6 @@ function sameMovement(db: Books, row: BankRow, sameRowId: number): BankRow {
   const isSame = same.id !== row.id && same.account_id === row.account_id && same.amount_cents === row.amount_cents
   if (isSame) return same
   throw new Error('That is another movement. Set the row aside with a reason instead.')
-}
-
-/** Sets aside all waiting rows that another row has told of already, each as the same as that one. */
-export function ignoreSameRows(db: Books): { ignored: number } {
-  // The earliest first: where three files tell of one movement, the last row follows the first one, too.
-  const twice = [...toldTwice(db, waitingRows(db))].sort(([one], [other]) => one.id - other.id)
-  return transact(db, () => {
-    for (const [{ id: rowId }, { id: sameRowId }] of twice) ignoreBankRow(db, { rowId, sameRowId })
-    return { ignored: twice.length }
-  })
 }
 
 /** Gives the entry of a row, or null, to the rows that were set aside as the same movement. */

@@ -16,8 +16,8 @@ import { type BankRow, existingBankRow } from './bank-rows'
 import { belongings } from './belonging/belonging'
 import { labelOf } from './clearing-accounts'
 import { namesWhole, sharedWords } from './matching/merchant-words'
+import { shareTeller, type ToldRow, toldRows } from './matching/movements'
 import { type PaidOut, paidOutFrom } from './payouts'
-import { shareTeller, type ToldRow, toldRows } from './told-before/other-sources'
 
 /** The warnings that make sense for a bank row. Its date and amount come from the bank, and are not in doubt. */
 const DOUBTS: EntryWarning['key'][] = ['possible_duplicate', 'unusual_coding']

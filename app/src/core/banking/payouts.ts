@@ -13,7 +13,7 @@ import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
 import { clearingOf, PROCESSORS } from './clearing-accounts'
 import { mentions } from './matching/merchant-words'
-import { DAYS_APART } from './matching/pairing'
+import { DAYS_APART } from './matching/movements'
 
 export interface Payout {
   linkId: number

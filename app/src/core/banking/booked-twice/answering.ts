@@ -3,8 +3,8 @@ import { idFrom, listFrom } from '../../input'
 import { type Books, insert, rows, transact } from '../../ledger/books'
 import { existingEntry, standInFor } from '../../ledger/journal'
 import type { BankRow } from '../bank-rows'
-import { isBookedIn } from '../belonging/booked'
 import { ignoreBankRow, waitAgain } from '../deciding'
+import { isBookedIn } from '../matching/entries'
 import { bookedTwice } from './finding'
 
 export interface SameMoney {

@@ -4,9 +4,10 @@
  */
 import { groupedBy } from '../../grouping'
 import { type Source, standsAlone } from '../../ledger/sources'
-import { CHEQUE_DAYS, isMeant } from '../belonging/booked'
+import { DAYS_TO_RECORD } from '../matching/counterparts'
+import { CHEQUE_DAYS, isMeant } from '../matching/entries'
 import { partsSaid, words } from '../matching/merchant-words'
-import { DAYS_APART, DAYS_TO_RECORD, type Movement } from '../matching/pairing'
+import { DAYS_APART, type Movement } from '../matching/movements'
 
 /** What an entry has moved on an account, in the form in which the bank would tell it. */
 export interface Moved extends Movement {

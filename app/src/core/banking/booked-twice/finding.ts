@@ -10,9 +10,10 @@ import { getLockDate } from '../../ledger/open-period'
 import { endsOf, LAST_DATE, type Period } from '../../ledger/ranges'
 import { SOURCES, type Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/paid-out'
-import { CHEQUE_DAYS, STANDS } from '../belonging/booked'
-import { DAYS_APART, DAYS_TO_RECORD } from '../matching/pairing'
-import { toldTwice, waitingRows } from '../told-before/other-sources'
+import { DAYS_TO_RECORD } from '../matching/counterparts'
+import { CHEQUE_DAYS, STANDS } from '../matching/entries'
+import { DAYS_APART, waitingRows } from '../matching/movements'
+import { toldTwice } from '../told-before/told-before'
 import { type EqualMoney, equalMoney, type Moved } from './equal-money'
 
 /** An entry whose money the books seem to have had already. */

@@ -11,9 +11,9 @@ import { WITHDRAWN } from '../bank-corrections'
 import type { BankLinkRow } from '../bank-links'
 import { IS_FED } from '../bank-rows'
 import { sharedWords } from '../matching/merchant-words'
-import { DAYS_APART } from '../matching/pairing'
+import { DAYS_APART } from '../matching/movements'
+import { plain } from '../matching/said'
 import { numbersFed } from './numbered-rows'
-import { plain } from './table-rows'
 
 interface KnownRow extends Pick<StatementRow, 'date' | 'description' | 'reference' | 'amount'> {
   id: number

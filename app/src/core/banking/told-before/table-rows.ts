@@ -3,12 +3,12 @@
  * says of them has to tell it, whichever columns were taken for the day and the description then and now.
  */
 import { addDays, compareDates } from '../../dates'
-import { shaOfText } from '../../fingerprint'
 import { groupedBy } from '../../grouping'
-import { typedPartOf } from '../../input'
 import { type Books, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { IS_FED, IS_OFX } from '../bank-rows'
+import { plain, readSaid, saidOf } from '../matching/said'
+import { type IdentifiedRow, withOccurrences } from './row-hashes'
 
 interface StoredRow extends Pick<StatementRow, 'date' | 'amount' | 'description' | 'reference'> {
   hash: string
@@ -32,20 +32,29 @@ interface RowBefore extends StoredRow {
   comparedDay: string
 }
 
-/**
- * Tells which of the rows are in the books already, with the imports that have brought them, and the hashes that are in
- * use for rows of their amounts.
- */
-export function saidBefore(db: Books, accountId: number, told: StatementRow[]) {
+export function tableRows(db: Books, accountId: number, told: StatementRow[]): IdentifiedRow[] {
   const stored = storedLike(db, accountId, told)
+  const again = saidAgain(rowsLike(told, stored))
+  const rows = told.map((row) => {
+    const { cells, headings, otherDays, proposed, ...kept } = row
+    const broughtBy = again.get(row) ?? null
+    return { ...kept, isKnown: broughtBy !== null, broughtBy, isNumberedAgain: false }
+  })
+  return withOccurrences(accountId, rows, new Set(stored.map(({ hash }) => hash)))
+}
+
+/** The rows of earlier tables with the amount and the day of each row. */
+function rowsLike(told: StatementRow[], stored: StoredRow[]): Map<StatementRow, RowBefore[]> {
   const headings = told[0]?.headings ?? []
   const fromTables = stored.filter(({ isFromTable }) => isFromTable).map((row) => rowBefore(row, headings))
   const before = groupedBy(fromTables, ({ comparedBy, comparedDay, amount }) => keyOf(amount, comparedDay, comparedBy))
   const columns = [...new Set(fromTables.map(({ comparedBy }) => comparedBy))]
-  const likeOf = (row: StatementRow) =>
-    columns.flatMap((column) => before.get(keyOf(row.amount, dayBy(row, column), column)) ?? [])
-  const choices = new Map(told.map((row) => [row, likeOf(row)]))
-  return { again: saidAgain(choices), hashes: new Set(stored.map(({ hash }) => hash)) }
+  return new Map(
+    told.map((row) => [
+      row,
+      columns.flatMap((column) => before.get(keyOf(row.amount, dayBy(row, column), column)) ?? []),
+    ]),
+  )
 }
 
 const keyOf = (amount: number, day: string, column: string | null): string => `${amount} ${day} ${column ?? '\0'}`
@@ -69,27 +78,6 @@ function rowBefore(row: StoredRow, headings: string[]): RowBefore {
     comparedDay: day ?? row.date,
   }
 }
-
-/**
- * What the books keep of a row in a table besides the chosen columns, so that any other file of the bank can tell it:
- * its days, and marks of its texts, each beginning with what the program has proposed.
- */
-export function saidOf({ date, description, cells, otherDays, ...row }: StatementRow): string {
-  if (!cells) return ''
-  const { proposed = { date, description } } = row
-  const texts = new Set([proposed.description, ...cells.filter((cell) => /\p{L}/u.test(cell))])
-  const marks = [...texts].map(plain).filter(Boolean).map(markOf)
-  return [...new Set([proposed.date, date, ...Object.values(otherDays ?? {}), ...marks])].join(' ')
-}
-
-/** What `saidOf` has written; nothing for rows of OFX files, feeds and older company files. */
-export function readSaid(said: string): { days: string[]; marks: string[] } {
-  const parts = said ? said.split(' ') : []
-  return { days: parts.filter((part) => part.includes('-')), marks: parts.filter((part) => !part.includes('-')) }
-}
-
-/** A short mark takes little room, and keeps the numbers of other people's accounts out of the books. */
-const markOf = (text: string): string => shaOfText(text).slice(0, 8)
 
 /** The day of a movement may differ by so much between the columns of a table. */
 const DAYS_BETWEEN_COLUMNS = 31
@@ -180,10 +168,3 @@ function saysAll(told: StatementRow): (before: RowBefore) => boolean {
     return isDescribed && (said.has(number) || !number || lacks(numberHeading))
   }
 }
-
-/** The letters and numbers of a text. The books keep none of its control characters. */
-export const plain = (text: string): string =>
-  typedPartOf(text)
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim() || text.trim()

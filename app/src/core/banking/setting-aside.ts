@@ -1,0 +1,26 @@
+/** Sets aside together all waiting rows of which it is clear that the books have them already. */
+import { type Books, transact } from '../ledger/books'
+import { rowsBeforeOpening } from './belonging/belonging'
+import { ignoreBankRow } from './deciding'
+import { waitingRows } from './matching/movements'
+import { toldTwice } from './told-before/told-before'
+
+/** Those from before the company came over from another program. */
+export const ignoreEarlyRows = (db: Books): { ignored: number } =>
+  transact(db, () => {
+    const early = rowsBeforeOpening(db)
+    for (const [{ id: rowId }, until] of early) {
+      ignoreBankRow(db, { rowId, reason: `In the opening balance of ${until}.` })
+    }
+    return { ignored: early.size }
+  })
+
+/** Those of which another row has told already, each as the same as that one. */
+export function ignoreSameRows(db: Books): { ignored: number } {
+  // The earliest first: where three files tell of one movement, the last row follows the first one, too.
+  const twice = [...toldTwice(db, waitingRows(db))].sort(([one], [other]) => one.id - other.id)
+  return transact(db, () => {
+    for (const [{ id: rowId }, { id: sameRowId }] of twice) ignoreBankRow(db, { rowId, sameRowId })
+    return { ignored: twice.length }
+  })
+}

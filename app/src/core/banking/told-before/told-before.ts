@@ -1,0 +1,23 @@
+/**
+ * Tells whether the bank has told of a movement before. It is asked in this order:
+ *
+ * 1. Was the bank connected again? Then the rows that its earlier connection has brought take their new numbers.
+ * 2. Do the books know the row, by its number or, in a table, by what the bank says of it? This is sure, so it does not
+ *    come in again.
+ * 3. Has another file or feed told of a row that waits, in other words? That is only likely, so a person decides.
+ */
+import type { Books } from '../../ledger/books'
+import type { StatementRow } from '../../statements/rows'
+import { numberedRows } from './numbered-rows'
+import type { IdentifiedRow } from './row-hashes'
+import { tableRows } from './table-rows'
+
+export { takeNewNumbers } from './new-connection'
+export { numbersFed } from './numbered-rows'
+export type { IdentifiedRow }
+
+/** Tells the new rows of a file or a feed from those that have come in before. */
+export const identified = (db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] =>
+  told[0]?.cells ? tableRows(db, accountId, told) : numberedRows(db, accountId, told, isFed)
+
+export { type NewRow, toldAlready, toldTwice } from './other-sources'
