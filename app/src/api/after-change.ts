@@ -1,7 +1,7 @@
 /** Does what has to follow outside the books after a change to them. The caller waits for it only a moment. */
 import { setTimeout as pause } from 'node:timers/promises'
 import { onlyReads } from '../core/access/operations'
-import { markOutdated } from '../core/pay-links/links'
+import { markOutdated } from '../core/pay-links/pay-links'
 import { switchOffAll } from '../core/pay-links/switching-off'
 import { GLANCE_MS } from '../core/services/asking'
 import type { Engine } from './engine'

@@ -55,7 +55,7 @@ export const backupStore = {
 
   async 'cloud:restore'(engine: Engine, { key, secret, ...from }: WithSecret & TypedPlace & { key: string }) {
     const place = placeFor(engine, from)
-    const restoring = { links: engine.links, secret: secretOr(engine, secret), companyId: place.companyId }
+    const restoring = { allowed: engine.allowed, secret: secretOr(engine, secret), companyId: place.companyId }
     const restored = await restoreInto(engine, (dest) =>
       withScratch(
         dirname(dest),
@@ -67,7 +67,7 @@ export const backupStore = {
       ),
     )
     // So that the restored books go on with the address that was typed in for them, and nobody is asked again.
-    if (restored && from.endpoint) allowAddress(engine.links, 'cloud_endpoint', place.endpoint)
+    if (restored && from.endpoint) allowAddress(engine.allowed, 'cloud_endpoint', place.endpoint)
     return restored
   },
 }

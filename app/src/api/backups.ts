@@ -114,7 +114,11 @@ export const backups = {
   },
 
   'backup:restore'(engine: Engine, { path, ...typed }: WithSecret & { path: string }) {
-    const restoring = { links: engine.links, secret: secretOr(engine, typed.secret), companyId: companyIdBeside(path) }
+    const restoring = {
+      allowed: engine.allowed,
+      secret: secretOr(engine, typed.secret),
+      companyId: companyIdBeside(path),
+    }
     return restoreInto(engine, (dest) => restoreToFile(path, dest, restoring))
   },
 }

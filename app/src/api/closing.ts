@@ -23,9 +23,7 @@ import { postOccurrence, skipOccurrence } from '../core/closing/recurring-postin
 import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
-import { accountant } from './accountant'
 import { afterReading, type ById, besideBooks, type Engine, onBooks } from './engine'
-import { workpapers } from './workpapers'
 
 export const closing = {
   'recon:list': onBooks((db) => listReconciliations(db)),
@@ -63,6 +61,4 @@ export const closing = {
   'recurring:active': onBooks((db, { id, active }: ById & { active: boolean }) => setRecurringActive(db, id, active)),
   'recurring:delete': onBooks((db, { id }: ById) => deleteRecurring(db, id)),
   'recurring:history': onBooks((db, { id }: ById) => recurringHistory(db, id)),
-  ...accountant,
-  ...workpapers,
 }

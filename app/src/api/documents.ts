@@ -1,8 +1,14 @@
 /** The operations of the filed documents: the receipts, bills and contracts behind the books. */
 import { existsSync } from 'node:fs'
+import {
+  attachDocument,
+  documentsFor,
+  markPaperReceipt,
+  type Target,
+  unlinkDocument,
+} from '../core/documents/attaching'
 import { isReadable, USUAL_EXTENSIONS } from '../core/documents/file-types'
 import { isFiled, type NewDocument } from '../core/documents/filing'
-import { attachDocument, documentsFor, markPaperReceipt, type Target, unlinkDocument } from '../core/documents/links'
 import { readSentFile, type SentFile } from '../core/documents/sent-file'
 import { verifyDocuments } from '../core/documents/verifying'
 import { pathInside, realPath } from '../core/folder/files'

@@ -1,15 +1,15 @@
 /** What every operation is given: the open company and the machine's services. */
 import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
-import { type Edited, refuseIfChanged } from '../core/changed-meanwhile'
+import type { AllowedHere } from '../core/allowed-here'
 import type { ArrivedCopy } from '../core/closing/arrived-copies'
 import { transactCall } from '../core/done-once'
 import type { Look } from '../core/folder/books-copy'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
 import { type Books, getMeta, markBeforehand } from '../core/ledger/books'
-import type { AllowedLinks } from '../core/links'
 import type { ApiDescription } from '../core/local-api/description'
+import { type Edited, refuseIfChanged } from './changed-meanwhile'
 import type { LocalApi } from './local-api-running'
 
 export interface Engine {
@@ -19,7 +19,7 @@ export interface Engine {
   /** Names this installation to the maker's service; may be empty. */
   installationId: string
   /** The keys and addresses that are allowed on this computer, for all companies. */
-  links: AllowedLinks
+  allowed: AllowedHere
   company: OpenCompany | null
   /** The folder of the last restored backup, which `company:open` can open without asking for it. */
   restoredDir: string | null

@@ -1,8 +1,8 @@
 /** Runs the local API for the open company, and stops it when another one is opened. */
 import { AsyncResource } from 'node:async_hooks'
+import type { Passage } from '../core/allowed-here'
 import type { Host } from '../core/host'
 import { type Books, getMeta, setMeta } from '../core/ledger/books'
-import type { Link } from '../core/links'
 import { deliverEveryMinute } from '../core/local-api/delivering'
 import type { Program } from '../core/local-api/routes'
 import { type ApiServer, DEFAULT_API_PORT, startApiServer } from '../core/local-api/server'
@@ -40,11 +40,11 @@ export const usualPort = (): number => Number(process.env.ORVANE_API_PORT) || DE
 /** Starts the API from now on whenever the company is opened on this computer. */
 export function rememberToStart(db: Books): void {
   setMeta(db, 'api_autostart', 1)
-  for (const link of apiLinks(db)) db.links.allow(link)
+  for (const link of apiPassages(db)) db.allowed.allow(link)
 }
 
 /** The local API as a link that has to be allowed, where it is set to start by itself. */
-export const apiLinks = (db: Books): Link[] =>
+export const apiPassages = (db: Books): Passage[] =>
   getMeta(db, 'api_autostart') === '1'
     ? [
         {
@@ -119,7 +119,7 @@ export function createLocalApi({ company, wake, fetch, secrets, ...program }: Se
     startIfWanted() {
       const db = company()?.db
       // A failure is ignored: the company is open even if its API cannot start.
-      if (db && !running && apiLinks(db).some(db.links.has)) start().catch(() => {})
+      if (db && !running && apiPassages(db).some(db.allowed.has)) start().catch(() => {})
     },
     leaveFor(dir) {
       if (running && running.dir !== dir) turn = Promise.all([turn, stop(0)])

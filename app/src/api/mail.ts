@@ -11,8 +11,8 @@ import {
   setMailSettings,
 } from '../core/mail/settings'
 import { invoiceMessage, quoteMessage, type Words } from '../core/mail/words'
-import { linkFor } from '../core/pay-links/links'
 import { addressToPay } from '../core/pay-links/making'
+import { linkFor } from '../core/pay-links/pay-links'
 import { letterheadOf } from '../core/printing/letterhead'
 import { sendEstimate } from '../core/quotes/estimate-decisions'
 import { getEstimate } from '../core/quotes/estimates'

@@ -1,8 +1,8 @@
 /** The operations of pay links: pages at Stripe where customers pay an invoice by card. */
 import { checkPayments } from '../core/pay-links/checking'
 import { forgetPayKey, payStatus, setPayKey } from '../core/pay-links/key'
-import { linkFor, listPayLinks } from '../core/pay-links/links'
 import { createLink } from '../core/pay-links/making'
+import { linkFor, listPayLinks } from '../core/pay-links/pay-links'
 import { payWaiting } from '../core/pay-links/payments'
 import { payLinkCheck, recordPayLink } from '../core/pay-links/recording'
 import { cancelLink } from '../core/pay-links/switching-off'

@@ -11,7 +11,6 @@ import { countedSinceInvoice } from '../core/stockroom/counted-since'
 import type { VoidOptions } from '../core/trade/voiding'
 import { type ById, besideBooks, onBooks } from './engine'
 import { payingInvoice } from './paying'
-import { salesDocuments } from './sales-documents'
 
 export const sales = {
   'items:list': onBooks(listItems),
@@ -32,5 +31,4 @@ export const sales = {
   }),
   'invoices:bounce': onBooks(bouncePayment),
   'reports:aging': besideBooks('arAging'),
-  ...salesDocuments,
 }

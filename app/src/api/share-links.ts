@@ -8,7 +8,7 @@ import {
   type NewShare,
   revokeShare,
   shareActivity,
-} from '../core/share-links/links'
+} from '../core/share-links/share-links'
 import { buildSnapshot, type SnapshotRequest } from '../core/share-links/snapshot'
 import { companyNameOf, type Engine, onBooks } from './engine'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
+import { markPaperReceipt } from '../../src/core/documents/attaching'
 import { documentCoverage, missingReceipts } from '../../src/core/documents/coverage'
-import { markPaperReceipt } from '../../src/core/documents/links'
 import type { Books } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { newBooks } from '../books'

@@ -6,7 +6,7 @@ import { type Api, createApi } from '../../src/api'
 import { type Books, getMeta, insert, setMeta } from '../../src/core/ledger/books'
 import { createToken } from '../../src/core/local-api/keys'
 import type { Scope } from '../../src/core/local-api/scopes'
-import { linkTo } from '../../src/core/pay-links/links'
+import { linkTo } from '../../src/core/pay-links/pay-links'
 import { work } from '../books'
 import { hostWith, SECRETS } from '../host'
 import { ask } from '../local-api/program'
@@ -92,7 +92,7 @@ test('an invoice goes out from the business with its page, and the list of mail 
   const id = await invoiceFor(1)
   await api.call('invoices:payment', { invoiceId: id, date: '2026-03-09', amount: 40_000 })
   insert(db, 'pay_links', payLinkFor(id, 'https://pay.example/1?a&b'))
-  db.links.allow(linkTo('https://pay.example/1?a&b'))
+  db.allowed.allow(linkTo('https://pay.example/1?a&b'))
   expect(await api.call('mail:invoice', { id })).toMatchObject({ sent: true, to: 'ola@example.com' })
   const [{ mail, to } = { mail: undefined, to: '' }] = server.received
   expect(to).toEqual(['ola@example.com'])

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { allowedHere } from '../../src/core/allowed-here'
 import { restoreToFile } from '../../src/core/backups/restoring'
 import { readLock } from '../../src/core/folder/lock'
-import { allowedLinks } from '../../src/core/links'
 import { type Computer, startComputer } from './computer'
 
 const ENTRY = {
@@ -62,7 +62,7 @@ test('they are looked at, on a computer that knows the file and on another, and 
   const found = new Database(file)
   expect(found.prepare('SELECT COUNT(owed_by) FROM journal_lines').pluck().get()).toBe(2)
   found.close()
-  await expect(restoreToFile(file, `${file}.restored`, { links: allowedLinks() })).rejects.toThrow(
+  await expect(restoreToFile(file, `${file}.restored`, { allowed: allowedHere() })).rejects.toThrow(
     'Install that version here first, and then open them.',
   )
 })

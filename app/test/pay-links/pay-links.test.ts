@@ -1,5 +1,6 @@
 import Stripe from 'stripe'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { allowedHere } from '../../src/core/allowed-here'
 import { postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { importQueue, listBankRows } from '../../src/core/banking/review-queue'
@@ -9,11 +10,10 @@ import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/jour
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { accountFor } from '../../src/core/ledger/own-accounts'
 import { balanceThrough } from '../../src/core/ledger/totals'
-import { allowedLinks } from '../../src/core/links'
 import { checkPayments } from '../../src/core/pay-links/checking'
 import { forgetPayKey, type Machine, payStatus, setPayKey } from '../../src/core/pay-links/key'
-import { linkFor, listPayLinks } from '../../src/core/pay-links/links'
 import { addressToPay, createLink } from '../../src/core/pay-links/making'
+import { linkFor, listPayLinks } from '../../src/core/pay-links/pay-links'
 import { isPaidByLink, payWaiting } from '../../src/core/pay-links/payments'
 import { payLinkCheck, recordPayLink, refuseChargedPayment } from '../../src/core/pay-links/recording'
 import { cancelLink } from '../../src/core/pay-links/switching-off'
@@ -171,7 +171,7 @@ test('the link in a mail asks for what the invoice owes now, or is left out', as
 test('a link that came with the file from elsewhere gives way to a new one, also if another Stripe account made it', async () => {
   const invoiceId = invoice()
   const made = await createLink(db, { invoiceId }, by)
-  db.links = allowedLinks()
+  db.allowed = allowedHere()
   expect(linkFor(db, { invoiceId })).toBeNull()
   expect(await addressToPay(db, invoiceId, by)).toBe(linkFor(db, { invoiceId })?.url)
   expect([account.isActive(made.linkId), linkFor(db, { invoiceId })?.amount_cents]).toEqual([false, 10_000])

@@ -3,11 +3,11 @@
  * may come from anybody, so a session is valid only on the computer where it began.
  */
 import { randomBytes, randomUUID } from 'node:crypto'
+import type { Passage } from '../allowed-here'
 import { now } from '../dates'
 import { shaOfText } from '../fingerprint'
 import { textOf } from '../input'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
-import type { Link } from '../links'
 import { checkPassword, NOBODYS_HASH } from './passwords'
 
 export interface SignedInUser {
@@ -27,8 +27,8 @@ export interface SignIn {
 const DEVICE_NAME_MAX = 64
 const TOKEN_MIN = 32
 
-/** A session in the books, by the hash of its token, as a link that is allowed where it began. */
-const linkOf = (hash: string): Link => ({ about: 'Somebody who is signed in', terms: ['session', hash] })
+/** A session in the books, by the hash of its token, as a passage that is allowed where it began. */
+const passageOf = (hash: string): Passage => ({ about: 'Somebody who is signed in', terms: ['session', hash] })
 
 /** Sessions that were not used for this long are no longer listed, and a sweep deletes them. */
 const STALE_MINUTES = 15
@@ -55,7 +55,7 @@ export async function signIn(db: Books, { username, password, device }: SignIn) 
     insert(db, 'sessions', { token: session, user_id: person.id, device: label })
     update(db, 'users', person.id, { last_seen: now() })
   })
-  db.links.allow(linkOf(session))
+  db.allowed.allow(passageOf(session))
   return { token, user }
 }
 
@@ -69,7 +69,7 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
      FROM sessions s JOIN users u ON u.id = s.user_id WHERE s.token = ?`,
     session,
   )
-  if (!found || !db.links.has(linkOf(session))) return null
+  if (!found || !db.allowed.has(passageOf(session))) return null
   const { seenNow, ...person } = found
   // Writes at most once a second, since every call passes here.
   if (!seenNow) change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
@@ -86,7 +86,7 @@ export const endSessionsOf = (db: Books, userId: number): number => endSessions(
 /** Ends the sessions that a condition selects, also for older copies of the books, and gives their number. */
 function endSessions(db: Books, which: string, value: string | number): number {
   const ended = rows<{ token: string }>(db, `SELECT token FROM sessions WHERE ${which}`, value)
-  db.links.forget(ended.map(({ token }) => linkOf(token)))
+  db.allowed.forget(ended.map(({ token }) => passageOf(token)))
   return change(db, `DELETE FROM sessions WHERE ${which}`, value)
 }
 

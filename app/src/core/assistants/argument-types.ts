@@ -1,7 +1,7 @@
 /** Describes the arguments of the assistants' tools. An argument means the same in every tool that has it. */
 import { SCHEDULES } from '../closing/workpapers'
+import { LINK_TARGETS } from '../documents/attaching'
 import { DOCUMENT_KINDS } from '../documents/filing'
-import { LINK_TARGETS } from '../documents/links'
 import { ACCOUNT_TYPES } from '../ledger/accounts'
 
 /** The part of JSON Schema that the tools use. */

@@ -1,10 +1,10 @@
 /** Reads and writes the small files in the settings folder. They belong to this installation, and not to a company. */
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
+import { type AllowedHere, allowedHere } from '../allowed-here'
 import { replaceFileSync, textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import { oneOf } from '../input'
-import { type AllowedLinks, allowedLinks } from '../links'
 
 type SettingsFile =
   | 'install-id.txt'
@@ -57,8 +57,8 @@ export function installationId(host: Pick<Host, 'configDir'>): string {
 }
 
 /** The keys and addresses in company files that this computer allows, stored as digests. */
-export const linksAllowedHere = (host: Pick<Host, 'configDir'>): AllowedLinks =>
-  allowedLinks(readSettings(host, 'allowed-links.txt').split('\n'), (digests) => {
+export const readAllowedHere = (host: Pick<Host, 'configDir'>): AllowedHere =>
+  allowedHere(readSettings(host, 'allowed-links.txt').split('\n'), (digests) => {
     try {
       writeSettings(host, 'allowed-links.txt', digests.join('\n'))
       return true

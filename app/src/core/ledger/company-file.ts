@@ -1,7 +1,7 @@
 /** Opens company files, with the settings that SQLite needs for them. */
 import { closeSync, openSync } from 'node:fs'
 import Database from 'better-sqlite3'
-import { type AllowedLinks, allowedLinks } from '../links'
+import { type AllowedHere, allowedHere } from '../allowed-here'
 import { type Books, transact } from './books'
 import { emptyJournal, type FileJournal, journalFor } from './file-journal'
 import { isBeyond, WrittenByNewer } from './must-know'
@@ -17,7 +17,7 @@ const LOOK_ONLY =
 
 interface Opening {
   /** What this computer allows. With it, a file that comes from elsewhere is refused, unless it was just taken over. */
-  links?: AllowedLinks
+  allowed?: AllowedHere
   /** All tables of the program. With them, a file is refused in which a newer version has written more than they know. */
   tables?: Tables
   isTakenOver?: boolean
@@ -27,9 +27,9 @@ interface Opening {
 
 /** Opens a company file, making it when it does not exist, with the ledger's own tables in place. */
 export function openCompany(path: string, opening: Opening = {}): Books {
-  const { journal = journalFor(path), isAlone = false, links, tables, isTakenOver } = opening
+  const { journal = journalFor(path), isAlone = false, allowed, tables, isTakenOver } = opening
   const db: Books = Object.assign(new Database(path), {
-    ...freshState(links),
+    ...freshState(allowed),
     journal,
     close() {
       Database.prototype.close.call(db)
@@ -60,7 +60,8 @@ export function openCompany(path: string, opening: Opening = {}): Books {
     db.pragma('cache_size = -48000')
     teachLetters(db)
     if (tables && isBeyond(db, tables)) throw new WrittenByNewer(LOOK_ONLY)
-    if (links && !isTakenOver && !isOwn(db, links)) throw new FromElsewhere('This company file comes from elsewhere.')
+    if (allowed && !isTakenOver && !isOwn(db, allowed))
+      throw new FromElsewhere('This company file comes from elsewhere.')
     transact(db, () => migrateLedger(db))
     emptyJournal(db)
     return db
@@ -71,10 +72,10 @@ export function openCompany(path: string, opening: Opening = {}): Books {
 }
 
 /** Makes this computer know a company file that it has just written, into which `finish` may write more. */
-export function adopt(path: string, links: AllowedLinks, finish?: (db: Books) => void): void {
+export function adopt(path: string, allowed: AllowedHere, finish?: (db: Books) => void): void {
   const db = openCompany(path)
   try {
-    makeOwn(db, links)
+    makeOwn(db, allowed)
     finish?.(db)
   } finally {
     db.close()
@@ -95,8 +96,8 @@ export function openToRead(path: string): Books {
 
 /** What `Books` holds beside the connection, as it is when that has just been opened. */
 const freshState = (
-  links = allowedLinks(),
-): Pick<Books, 'prepared' | 'writers' | 'depth' | 'isChanged' | 'whenKept' | 'undone' | 'noting' | 'links'> => ({
+  allowed = allowedHere(),
+): Pick<Books, 'prepared' | 'writers' | 'depth' | 'isChanged' | 'whenKept' | 'undone' | 'noting' | 'allowed'> => ({
   prepared: new Map(),
   writers: new Map(),
   depth: 0,
@@ -104,7 +105,7 @@ const freshState = (
   whenKept: [],
   undone: 0,
   noting: null,
-  links,
+  allowed,
 })
 
 /** Adds the function `lower_case` to SQL. SQLite's own LOWER changes only the letters A to Z. */

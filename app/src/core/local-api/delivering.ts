@@ -7,7 +7,7 @@ import { reasonOf } from '../failures'
 import { groupedBy } from '../grouping'
 import { type Host, secretIn } from '../host'
 import type { Books } from '../ledger/books'
-import { isWithinOffice } from '../networks'
+import { isWithinOffice } from './networks'
 import { type DueDelivery, dueDeliveries, markDelivered, markFailed } from './webhook-queue'
 import { webhookAddress } from './webhooks'
 

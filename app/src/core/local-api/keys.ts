@@ -3,10 +3,10 @@
  * books store just its hash.
  */
 import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import type { Passage } from '../allowed-here'
 import { now, today } from '../dates'
 import { dayFrom, idFrom, listFrom, nameFrom, parsed } from '../input'
 import { type Books, insert, row, rows, transact, update, value } from '../ledger/books'
-import type { Link } from '../links'
 import { isScope, type Scope, scopesOfRole } from './scopes'
 
 const BEGINNING = 'vxk_'
@@ -50,7 +50,7 @@ export function createToken(db: Books, { name: given, scopes, role, expiresOn = 
       expires_on: expires,
     }
     const id = insert(db, 'api_tokens', key)
-    db.links.allow(linkOf(key))
+    db.allowed.allow(passageOf(key))
     rememberPrefix(db, key.prefix)
     const note =
       'Copy it now. It is stored as a hash and cannot be shown again; revoke it and issue another if it is lost.'
@@ -88,7 +88,7 @@ interface StoredToken extends TokenRow {
 /** The fields of a key that the person is asked to allow. */
 type KeyTerms = Pick<StoredToken, 'name' | 'prefix' | 'token_hash' | 'scopes_json' | 'expires_on'>
 
-const linkOf = ({ name, prefix, token_hash, scopes_json, expires_on }: KeyTerms): Link => ({
+const passageOf = ({ name, prefix, token_hash, scopes_json, expires_on }: KeyTerms): Passage => ({
   about: `The key “${name}” (${prefix}…), which may do ${scopesIn(scopes_json).join(', ') || 'nothing'}`,
   terms: ['key', token_hash, scopes_json, expires_on],
 })
@@ -99,8 +99,8 @@ function scopesIn(json: string): Scope[] {
   return Array.isArray(scopes) ? scopes.filter(isScope) : []
 }
 
-/** The valid keys, as links that have to be allowed on this computer. */
-export const keyLinks = (db: Books): Link[] => liveKeys(db).map(linkOf)
+/** The valid keys, as passages that have to be allowed on this computer. */
+export const keyPassages = (db: Books): Passage[] => liveKeys(db).map(passageOf)
 
 const liveKeys = (db: Books) => rows<StoredToken>(db, 'SELECT * FROM api_tokens WHERE revoked_at IS NULL')
 
@@ -126,7 +126,7 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
   const token = row<StoredToken>(db, 'SELECT * FROM api_tokens WHERE id = ?', id)
   if (!token) throw new Error(`No token ${id}`)
   return transact(db, () => {
-    db.whenKept.push(() => db.links.forget([linkOf(token), prefixOnly(token.prefix)]))
+    db.whenKept.push(() => db.allowed.forget([passageOf(token), prefixOnly(token.prefix)]))
     return token.revoked_at === null && update(db, 'api_tokens', id, { revoked_at: now() }) > 0
   })
 }
@@ -135,13 +135,16 @@ export function revokeToken(db: Books, { tokenId }: { tokenId: number }): boolea
  * This computer remembers the beginnings of the keys to all its companies, so that a caller whose key fits others than
  * the open books can be told so.
  */
-const prefixOnly = (prefix: string): Link => ({ about: `A key that begins with ${prefix}`, terms: ['prefix', prefix] })
-const rememberPrefix = (db: Books, prefix: string): void => db.links.allow(prefixOnly(prefix))
+const prefixOnly = (prefix: string): Passage => ({
+  about: `A key that begins with ${prefix}`,
+  terms: ['prefix', prefix],
+})
+const rememberPrefix = (db: Books, prefix: string): void => db.allowed.allow(prefixOnly(prefix))
 
 /** Whether a key, or its prefix, belongs to other books on this computer. */
 export function isOfOtherBooks(db: Books, key: string): boolean {
   const prefix = key.slice(0, PREFIX_LENGTH)
-  return db.links.has(prefixOnly(prefix)) && !liveKeys(db).some((own) => own.prefix === prefix)
+  return db.allowed.has(prefixOnly(prefix)) && !liveKeys(db).some((own) => own.prefix === prefix)
 }
 
 /** A question by which a program checks that the real API is answering, before it sends its key. */
@@ -193,6 +196,6 @@ export function verifyToken(db: Books, key: string, on = today()): TokenIdentity
     scopes: scopesIn(scopes_json),
     expiresOn: expires_on,
     isExpired,
-    isAllowed: db.links.has(linkOf(found)),
+    isAllowed: db.allowed.has(passageOf(found)),
   }
 }

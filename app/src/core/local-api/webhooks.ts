@@ -1,9 +1,9 @@
 /** Webhooks: addresses on the web that are told of events in the books. */
 import { randomBytes } from 'node:crypto'
+import type { Passage } from '../allowed-here'
 import { keptSecret, type SecretStore } from '../host'
 import { idFrom, listFrom, parsed, textOf } from '../input'
 import { type Books, change, insert, rows, update } from '../ledger/books'
-import type { Link } from '../links'
 
 // biome-ignore format: what belongs together stands in one row
 export const EVENTS = [
@@ -29,7 +29,7 @@ export function createWebhook(db: Books, webhook: NewWebhook, secrets?: SecretSt
   const secret = textOf(webhook.secret) || `whsec_${randomBytes(24).toString('base64url')}`
   const told = { url, events_json: JSON.stringify(events) }
   const id = insert(db, 'webhooks', { ...told, ...keptSecret(secret, secrets) })
-  db.links.allow(linkOf(told))
+  db.allowed.allow(passageOf(told))
   return { id, url, events, secret }
 }
 
@@ -49,17 +49,19 @@ export function webhookAddress(typed: string): string {
   return text
 }
 
-const linkOf = (webhook: Pick<WebhookRow, 'url' | 'events_json'>): Link => ({
+const passageOf = (webhook: Pick<WebhookRow, 'url' | 'events_json'>): Passage => ({
   about: `The webhook ${webhook.url}, which is told of ${eventsOf(webhook).join(', ') || 'nothing'}`,
   terms: ['webhook', webhook.url, webhook.events_json],
 })
 
-/** The active webhooks, as links that have to be allowed on this computer. */
-export const webhookLinks = (db: Books): Link[] => listWebhooks(db, { includeInactive: false }).map(linkOf)
+/** The active webhooks, as passages that have to be allowed on this computer. */
+export const webhookPassages = (db: Books): Passage[] => listWebhooks(db, { includeInactive: false }).map(passageOf)
 
 /** The ids of the active webhooks that are allowed on this computer. */
 export const allowedWebhooks = (db: Books): number[] =>
-  listWebhooks(db, { includeInactive: false }).flatMap((webhook) => (db.links.has(linkOf(webhook)) ? webhook.id : []))
+  listWebhooks(db, { includeInactive: false }).flatMap((webhook) =>
+    db.allowed.has(passageOf(webhook)) ? webhook.id : [],
+  )
 
 interface WebhookRow {
   id: number

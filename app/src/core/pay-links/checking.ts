@@ -3,7 +3,7 @@ import { wholeNumber } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
 import { findCharges } from './late-charges'
-import { markOutdated, type PayLinkRow } from './links'
+import { markOutdated, type PayLinkRow } from './pay-links'
 import { type FoundPayment, findPayments, type PayProblem, problemOf } from './payments'
 import { inTurn, switchOff } from './switching-off'
 

@@ -3,7 +3,7 @@
  * shows that the card feed brings the same money.
  */
 import { type Books, rows } from '../ledger/books'
-import type { PayLinkRow } from './links'
+import type { PayLinkRow } from './pay-links'
 import { chargeOf, type PayProblem, problemOf, type Session } from './payments'
 import { keepCharge } from './recording'
 import type { Stripe } from './stripe'

@@ -4,7 +4,7 @@ import { type Books, insert } from '../ledger/books'
 import { existingInvoice, type InvoiceView } from '../sales/invoices'
 import { GLANCE_MS } from '../services/asking'
 import { type Machine, stripeOf } from './key'
-import { isOpen, lastLinkOf, linkTo, markOutdated, type PayLinkRow } from './links'
+import { isOpen, lastLinkOf, linkTo, markOutdated, type PayLinkRow } from './pay-links'
 import { waitingOn } from './payments'
 import { checkMade, type Stripe } from './stripe'
 import { inTurn, switchOff } from './switching-off'
@@ -90,7 +90,7 @@ async function makeLink(
     url: link.url,
     amount_cents: amountCents,
   })
-  db.links.allow(linkTo(link.url))
+  db.allowed.allow(linkTo(link.url))
   return lastLinkOf(db, id) as PayLinkRow
 }
 

@@ -11,7 +11,7 @@ import { LAST_DATE } from '../ledger/ranges'
 import { INVOICE_SUMS } from '../sales/totals'
 import { listIn, textIn, unreadable } from '../services/reaching'
 import { BALANCE } from '../trade/settling'
-import type { PayLinkRow } from './links'
+import type { PayLinkRow } from './pay-links'
 import type { Stripe } from './stripe'
 import { WAITING } from './waiting'
 

@@ -1,7 +1,7 @@
 /** Switches payment links off: Stripe then takes no payment on them. */
 import { type Books, row, update } from '../ledger/books'
 import { type Machine, stripeOf } from './key'
-import { isAllowed, type PayLinkRow } from './links'
+import { isAllowed, type PayLinkRow } from './pay-links'
 import { findPayments } from './payments'
 import type { Stripe } from './stripe'
 

@@ -3,8 +3,8 @@
  */
 import { existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
+import { linkDocument } from '../documents/attaching'
 import type { DocumentRow } from '../documents/filing'
-import { linkDocument } from '../documents/links'
 import { wholeNumber } from '../input'
 import { type Books, row, rows, update, value } from '../ledger/books'
 import type { RowRange } from '../ledger/ranges'

@@ -1,6 +1,6 @@
 /** The Connections screen: the state of each connection, and the dialog that sets it up. */
 import { api, booksComputer, deed, html, icon, type Markup, mayAsk, pill, redraw, screens } from '../frame'
-import { type Link, QUICKBOOKS, SECTIONS, type Status } from './links'
+import { type Connection, QUICKBOOKS, SECTIONS, type Status } from './all-connections'
 import { offHere } from './off-here'
 import { strandedApps } from './stranded-apps'
 
@@ -9,7 +9,7 @@ const UNREAD: Status = { word: 'Could not check', line: "Orvane could not read t
 
 const NOT_TOLD: Status = { word: 'Not for your role', line: 'Whoever owns these books can tell you how this stands.' }
 
-const statusOf = ({ reads, ask }: Link): Promise<Status> | Status =>
+const statusOf = ({ reads, ask }: Connection): Promise<Status> | Status =>
   reads && !mayAsk(reads) ? NOT_TOLD : ask().catch(() => UNREAD)
 
 screens.connections = async () => {
@@ -36,7 +36,7 @@ screens.connections = async () => {
   }
 }
 
-const linkCard = ({ icon: symbol, name, about, dialog }: Link, { tone, word, line }: Status): Markup => {
+const linkCard = ({ icon: symbol, name, about, dialog }: Connection, { tone, word, line }: Status): Markup => {
   const isInUse = tone === 'ok'
   // The dialog may have changed the connection's state, so the screen is drawn again.
   const openAndLook = async () => {

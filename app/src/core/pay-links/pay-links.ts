@@ -2,9 +2,9 @@
  * The stored links on which customers pay invoices by card. The company file may come from anybody, and the page of a
  * planted link takes the money, so customers are sent only to links that were made or allowed on this computer.
  */
+import type { Passage } from '../allowed-here'
 import { type Books, row, rows, update } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
-import type { Link } from '../links'
 import { INVOICE_SUMS } from '../sales/totals'
 import { BALANCE } from '../trade/settling'
 import { WAITING } from './waiting'
@@ -39,17 +39,17 @@ export const listPayLinks = (db: Books, { state }: { state?: PayLinkRow['state']
     { state: state || null },
   )
 
-export const linkTo = (url: string, about = ''): Link => ({ about, terms: ['pay link', url] })
+export const linkTo = (url: string, about = ''): Passage => ({ about, terms: ['pay link', url] })
 
-/** The links that can be paid now, as links that have to be allowed on this computer. */
-export const pagesToPayOn = (db: Books): Link[] =>
+/** The links that can be paid now, as passages that have to be allowed on this computer. */
+export const pagesToPayOn = (db: Books): Passage[] =>
   listPayLinks(db, { state: 'live' })
     .filter(({ is_outdated }) => !is_outdated)
     .map(({ url, number, customer_name: who }) =>
       linkTo(url, `The pay link on which ${who} can pay invoice ${number}: ${url}`),
     )
 
-export const isAllowed = (db: Books, { url }: PayLinkRow): boolean => db.links.has(linkTo(url))
+export const isAllowed = (db: Books, { url }: PayLinkRow): boolean => db.allowed.has(linkTo(url))
 
 /** Whether customers may be sent to a link: it can be paid, as far as is known, and it is allowed on this computer. */
 export const isOpen = (db: Books, link: PayLinkRow): boolean =>

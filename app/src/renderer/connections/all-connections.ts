@@ -19,7 +19,7 @@ export interface Status {
   line?: string
 }
 
-export interface Link {
+export interface Connection {
   icon: Icon
   name: string
   about: string
@@ -34,7 +34,7 @@ export interface Link {
 const inUse = (word: string, line: string): Status => ({ tone: 'ok', word, line })
 const isReady = async (line: string): Promise<Status> => ({ word: 'Ready', line })
 
-export const SECTIONS: Record<string, Link[]> = {
+export const SECTIONS: Record<string, Connection[]> = {
   'Money coming in and going out': [
     {
       icon: 'i-bank',
@@ -269,7 +269,7 @@ const uploaded = (last: string, otherwise: string): string =>
   last ? `Last upload ${ago(last)}.` : `${otherwise}, nothing sent yet.`
 
 /** Offered only while the books are still empty. */
-export const QUICKBOOKS: Link = {
+export const QUICKBOOKS: Connection = {
   icon: 'i-import',
   name: 'QuickBooks Desktop',
   about: 'Bring over your chart, customers, vendors and balances at a cutover date you choose.',
