@@ -8,6 +8,7 @@ import { pickAccount } from '../ledger/accounts'
 import { type Books, transact, update } from '../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { takingBackOf } from '../trade/voiding'
+import { keepUnpaid } from './changed-hours'
 import { existingRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
@@ -50,6 +51,7 @@ export const postPayRun = (db: Books, { runId, payFromCode, memo }: PostingOptio
       },
       { source: 'payroll' },
     )
+    keepUnpaid(db, run.id)
     for (const line of run.lines) freeze(db, line, run)
     update(db, 'pay_runs', run.id, { status: 'posted', entry_id: entryId, posted_at: now() })
     return { entryId, runId: run.id, cash: run.totals.cash }

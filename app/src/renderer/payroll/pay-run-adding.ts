@@ -9,6 +9,7 @@ import {
   type Choice,
   checkField,
   comboField,
+  confirmBox,
   counted,
   deed,
   done,
@@ -66,6 +67,7 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
     await done('Added.')
   }
   const addTimesheet = async () => {
+    if (!(await isOtherWork(worker.value, run))) return
     const add = (units: WorkWeek[] = []) => api('time:pay', { ...pay(), ...periodOf(run), weeks: units, byJob: true })
     if (isByUnit(worker.value)) await timesheetForm(worker.value, run, add)
     else await done(added(await add()))
@@ -87,6 +89,15 @@ export async function addingPanel(run: PayRunView): Promise<Markup> {
       <div class="panel-foot">${timesheet} ${deed('payrun:addLine', 'Add to run', addTyped, 'primary')}</div>`,
   )
 }
+
+/** Asks whether a timesheet is to be paid besides hours that were typed for the same weeks. */
+async function isOtherWork(worker: Worker, run: PayRunView): Promise<boolean> {
+  const { typedMilli, totalMilli } = await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) })
+  const question = `${sayTyped(typedMilli)} Pay the ${qty(totalMilli)} hours of the timesheet as well?`
+  return !typedMilli || confirmBox(question, { yes: 'Pay them as well' })
+}
+
+const sayTyped = (typed: number): string => (typed ? `${qty(typed)} hours were typed for the same weeks before.` : '')
 
 /** The fields for the hours of each workweek, and for its days or units if the person is paid by them. */
 const weekFields = (run: PayRunView, paid: () => Worker | null) =>
@@ -170,10 +181,10 @@ async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => P
 
 function whatIsOn(report: Answer<'time:payrollHours'> | null, name: string, run: PayRunView): string {
   if (!report) return 'Their timesheet could not be read just now.'
-  const { totalMilli, alreadyPaidMilli, onDraftMilli } = report
+  const { totalMilli, alreadyPaidMilli, onDraftMilli, typedMilli } = report
   if (totalMilli > 0) {
     const paid = alreadyPaidMilli > 0 && `, plus ${qty(alreadyPaidMilli)} already paid on another run`
-    return `${qty(totalMilli)} hours on their timesheet this period${paid || ''}.`
+    return `${qty(totalMilli)} hours on their timesheet this period${paid || ''}. ${sayTyped(typedMilli)}`
   }
   if (onDraftMilli > 0) return `Their ${qty(onDraftMilli)} timesheet hours this period are already on a pay run.`
   if (alreadyPaidMilli > 0) return 'Every hour on their timesheet this period is already on a posted pay run.'
