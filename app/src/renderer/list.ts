@@ -31,7 +31,7 @@ interface List<Row> {
   /** Whether a row is muted, for example because its record is archived or void. */
   isOver?(row: Row): boolean
   /** What a click on a row, or Enter, does. */
-  open?(row: Row): Offer
+  open?(row: Row): Offer | undefined
   /** What tells the record of a row from all others; its `id` if left out. */
   keyOf?(row: Row): unknown
   /** Shown when there are no rows. */

@@ -9,7 +9,7 @@ import type { ScreenKey } from './screens'
 interface State {
   company: Answer<'company:current'>
   screen: ScreenKey
-  /** The accounts by code, without archived ones. */
+  /** The accounts by code, without archived ones. Only an accountant's copy posts to those. */
   accounts: Answer<'accounts:list'>
   /** The signed-in person; null when nobody is, or nobody has to be. */
   me: { username: string; name: string; role: string } | null
@@ -59,5 +59,5 @@ export const usualBank = (): State['accounts'][number] | undefined =>
 
 /** Loads the accounts again. The frame does this before each drawing. */
 export async function refreshAccounts(): Promise<void> {
-  state.accounts = await api('accounts:list')
+  state.accounts = await api('accounts:list', { includeArchived: isAccountantsCopy() })
 }

@@ -395,6 +395,18 @@ test('what both have posted in a period that was re-opened is named before it co
   expect(await ask('accountant:import', { payload, leaveOut: [theirs] })).toMatchObject({ imported: 2 })
 })
 
+test('an account that the owner has archived takes entries in the copy, and stays archived', async () => {
+  const { ask, post } = owner
+  await post('2025-12-20', ['6600', '1000'], 90_000)
+  const rent = (await ask('accounts:list')).find(({ code }) => code === '6600')?.id ?? 0
+  await ask('accounts:archive', { id: rent })
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  await accountant.post('2025-12-28', ['6600', '1000'], 4_000)
+  expect(await ask('accountant:import', { payload: await changesOf(accountant) })).toMatchObject({ imported: 1 })
+  await expect(post('2026-01-02', ['6600', '1000'], 100)).rejects.toThrow('is archived')
+})
+
 test('what the accountant corrects stays on its job', async () => {
   const { ask, post } = owner
   const jobId = await ask('jobs:create', { code: 'ROOF', name: 'New roof' })

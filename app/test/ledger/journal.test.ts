@@ -97,6 +97,7 @@ test('entries are dated after the lock and not after the ceiling, on accounts in
   setPostCeiling(db, '2026-06-30')
   expect(() => postEntry(db, rent({ date: '2026-03-31' }))).toThrow('The books are closed through 2026-03-31.')
   expect(() => postEntry(db, rent({ date: '2026-07-01' }))).toThrow("This is an accountant's copy")
+  setPostCeiling(db, null)
   const id = postEntry(db, rent({ date: '2026-04-01' }))
   archiveAccount(db, accountByCode(db, '6600')?.id ?? 0)
   expect(() => postEntry(db, rent({ date: '2026-04-01' }))).toThrow(

@@ -31,7 +31,8 @@ const DATES_MAX = 24
 /** All due dates up to a day that are neither posted nor skipped, the oldest first. */
 export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}): DueItem[] {
   const day = dayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
-  return listRecurring(db, { includeInactive: false })
+  return listRecurring(db)
+    .filter((template) => template.active || hasEnded(template))
     .flatMap((template) =>
       dueDates(db, template, day, limitPerTemplate ?? DATES_MAX).map((dueDate) => ({
         recurringId: template.id,
@@ -47,6 +48,9 @@ export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}):
     )
     .sort((one, other) => compareDates(one.dueDate, other.dueDate) || compareText(one.name, other.name))
 }
+
+/** Whether all its dates were dealt with. Those that were taken back since are due again all the same. */
+const hasEnded = ({ end_date, next_date }: RecurringTemplate): boolean => end_date !== null && next_date > end_date
 
 function dueDates(db: Books, template: RecurringTemplate, asOf: string, limit: number): string[] {
   const last = template.end_date && template.end_date < asOf ? template.end_date : asOf

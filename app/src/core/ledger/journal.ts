@@ -138,7 +138,9 @@ function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLin
 
   const account = accountOf(db, line, name)
   const kept = lineKept(mended, place, account)
-  if (account.archived_at && !kept && !origin.reachesArchived && origin.source !== 'year_end') {
+  // Only the owner can use an account again, and their books take what comes back from an accountant's copy.
+  const mayReach = origin.reachesArchived || origin.source === 'year_end' || getPostCeiling(db) !== null
+  if (account.archived_at && !kept && !mayReach) {
     // Whoever has issued an invoice knows nothing of the lines that it posts.
     const subject = origin.source ? 'Account' : `${name}: account`
     throw new ArchivedAccount(

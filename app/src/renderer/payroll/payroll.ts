@@ -38,10 +38,12 @@ newRun.comesTo = 'payrun:create' as const
 
 async function everything() {
   const year = today().slice(0, 4)
-  const [workers, runs, contractors, labour] = await Promise.all([
+  const [workers, runs, contractors, yearBefore, labour] = await Promise.all([
     api('workers:list', {}),
     api('payrun:list', {}),
     api('payroll:contractorTotals', { year }),
+    // The forms for a year are due in the next one.
+    api('payroll:contractorTotals', { year: Number(year) - 1 }),
     api('payroll:byJob', { from: `${year}-01-01`, to: `${year}-12-31` }),
   ])
   const drafts = runs.filter(({ status }) => status === 'draft')
@@ -57,6 +59,7 @@ async function everything() {
       </div>
       ${drafts.length > 0 && panel('Waiting to be approved', draftsOf(drafts))} ${panel('Workers', workersOf(workers))}
       ${labour.rows.length > 0 && labourPanel(labour)} ${contractors.rows.length > 0 && contractorPanel(contractors)}
+      ${yearBefore.reportable > 0 && contractorPanel(yearBefore)}
       ${posted.length > 0 && panel('Pay runs', runsOf(posted.slice(0, RUNS_MAX)))}`,
   }
 }

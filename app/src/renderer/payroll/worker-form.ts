@@ -108,26 +108,29 @@ workerForm.comesTo = 'workers:create' as const
 export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<void> {
   const { id: workerId, name, kind } = worker
   const year = Number(today().slice(0, 4))
-  const [billed, earlier] = await Promise.all([api('time:rate', { workerId }), api('workers:paid', { workerId, year })])
+  const [billed, ...earlier] = await Promise.all([
+    api('time:rate', { workerId }),
+    earlierPay(
+      workerId,
+      year,
+      'What another program has paid since January. It counts towards wage bases and the 1099.',
+    ),
+    // The wage bases of last year no longer matter, but its 1099 is due in this one.
+    ...(kind === 'contractor' ? [earlierPay(workerId, year - 1, 'It counts towards the 1099 of that year.')] : []),
+  ])
   const pay = payFields(() => kind, worker)
   const rate = amountField('Billed at, an hour', billed.rate || null, {
     placeholder: 'not billed by the hour',
     least: 0,
     blank: 0,
   })
-  const amount = amountField(`Paid in ${year} before these books`, earlier.amount || null, {
-    hint: 'What another program has paid since January. It counts towards wage bases and the 1099.',
-    placeholder: '0.00',
-    least: 0,
-    blank: 0,
-  })
   const edit = editing(() => pay.value, pay.shown)
-  const before = editing(() => read({ amount }), { amount })
   const billing = editing(() => read({ rate }), { rate })
   await form({
     title: `What ${name} is paid`,
     body: html`${pay.fields}
-      <div class="row2">${rate} ${amount}</div>
+      ${rate}
+      <div class="row2">${earlier.map(({ amount }) => amount)}</div>
       ${note(
         'A change applies from now on. Everything already paid keeps its own arithmetic, so a raise today cannot restate a cheque written last month.',
       )}`,
@@ -135,12 +138,28 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
     async submit() {
       await edit.save((changes) => api('workers:setRate', { workerId, ...changes }))
       if (billing.isChanged) await billing.save((changes) => api('time:setRate', { workerId, ...changes }))
-      if (before.isChanged) await before.save((changes) => api('workers:setPaid', { workerId, year, ...changes }))
+      for (const { save } of earlier) await save()
     },
     done: 'Rate changed, from now on.',
   })
 }
 rateForm.comesTo = 'workers:setRate' as const
+
+/** The field for what somebody was paid in a year before the books were kept here. */
+async function earlierPay(workerId: number, year: number, hint: string) {
+  const before = await api('workers:paid', { workerId, year })
+  const amount = amountField(`Paid in ${year} before these books`, before.amount || null, {
+    hint,
+    placeholder: '0.00',
+    least: 0,
+    blank: 0,
+  })
+  const edit = editing(() => read({ amount }), { amount })
+  const save = async () => {
+    if (edit.isChanged) await edit.save((changes) => api('workers:setPaid', { workerId, year, ...changes }))
+  }
+  return { amount, save }
+}
 
 /** Archives a worker who has left. */
 export async function archive({ id, name, payBasis }: Answer<'workers:list'>[number]): Promise<void> {
