@@ -56,13 +56,13 @@ export function openCompany(path: string, opening: Opening = {}): Books {
     db.pragma('foreign_keys = ON')
     db.pragma('trusted_schema = OFF')
     db.pragma('busy_timeout = 5000')
-    // Enough memory for the index that reports sum, even in ten years of books.
-    db.pragma('cache_size = -48000')
     teachLetters(db)
     if (tables && isBeyond(db, tables)) throw new WrittenByNewer(LOOK_ONLY)
     if (allowed && !isTakenOver && !isOwn(db, allowed))
       throw new FromElsewhere('This company file comes from elsewhere.')
     transact(db, () => migrateLedger(db))
+    // Enough memory for the index that reports sum, even in ten years of books. Making indexes would take as much again.
+    db.pragma('cache_size = -48000')
     emptyJournal(db)
     return db
   } catch (error) {
