@@ -2,7 +2,7 @@
 
 import { migrateAll } from '../src/core/all-rooms/migrations'
 import { createAccount } from '../src/core/ledger/accounts'
-import type { Books } from '../src/core/ledger/books'
+import { type Books, type Steps, transact } from '../src/core/ledger/books'
 import { openCompany } from '../src/core/ledger/company-file'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
 import type { LineInput } from '../src/core/sales/lines'
@@ -14,6 +14,14 @@ export function newBooks(path = ':memory:'): Books {
   for (const account of DEFAULT_COA) createAccount(db, account)
   return db
 }
+
+/** Does long work at a stretch, where nobody else waits. */
+export const atOnce = <Result>(db: Books, work: Steps<Result>): Result =>
+  transact(db, () => {
+    let step = work.next()
+    while (!step.done) step = work.next()
+    return step.value
+  })
 
 /** A line of an invoice or another sales document. */
 export const work = (unitPrice: number, more: Partial<LineInput> = {}): LineInput => ({

@@ -7,6 +7,7 @@ import { archiveAccount, checkNotNeeded, unarchiveAccount } from '../core/ledger
 import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
 import { usesOf } from '../core/ledger/account-uses'
 import { createAccount } from '../core/ledger/accounts'
+import { inTurns } from '../core/ledger/books'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
@@ -53,7 +54,7 @@ import {
 } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arrivals'
-import { afterReading, type ById, besideBooks, type Engine, editing, onBooks, rewriting } from './engine'
+import { type ById, besideBooks, type Engine, editing, onBooks, reachingOut, rewriting } from './engine'
 
 export const ledger = {
   'accounts:list': onBooks(chartWithDuties),
@@ -116,9 +117,8 @@ export const ledger = {
   'classify:tag': rewriting((db, row) => ({ classId: classOf(db, row) }), tagToClass),
   'classify:entry': rewriting((db, { entryId }) => ({ classId: classOfEntry(db, entryId) }), tagEntryToClass),
   'classify:preview': besideBooks('classifyPreview'),
-  'classify:byMemo': afterReading(
-    (db, rule: MemoRule) => readBeside(db, 'classifyPreview', { ...rule, briefly: false }),
-    classifyByMemo,
+  'classify:byMemo': reachingOut(async (db, rule: MemoRule) =>
+    inTurns(db, classifyByMemo(db, rule, await readBeside(db, 'linesToClassify', rule))),
   ),
   'classify:push': onBooks(reclassify),
 

@@ -2,12 +2,13 @@
 import { basename } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { inBackground } from '../core/background'
+import { inTurns } from '../core/ledger/books'
 import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
 import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import type { ChosenFiles } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import type { IifFile } from '../core/migration/iif-plan'
-import { afterReading, besideBooks, type Engine, onBooks, reachingOut, readAhead } from './engine'
+import { afterReading, besideBooks, type Engine, onBooks, reachingOut } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
 /** The exported files, and how they are to be imported. */
@@ -36,10 +37,11 @@ export const migration = {
     const { rows, ...plan } = await readBeside(db, 'planIifFile', { path: chosenPath(path), accountMap })
     return { ...plan, rows: rows.map(({ plan, hash, ...row }) => row) }
   }),
-  'iif:apply': afterReading(
-    (db, { path, accountMap }: IifFile) => readAhead(db, 'planIifFile', { path: chosenPath(path), accountMap }),
-    (db, { path }, plan) => applyIif(db, plan, basename(chosenPath(path))),
-  ),
+  'iif:apply': reachingOut(async (db, { path: given, accountMap }: IifFile) => {
+    const path = chosenPath(given)
+    const plan = await readBeside(db, 'planIifFile', { path, accountMap })
+    return inTurns(db, applyIif(db, plan, basename(path)))
+  }),
   'iif:history': onBooks((db) => iifHistory(db)),
 }
 

@@ -1,4 +1,5 @@
 /** The operations of stock: quantities and costs, locations, lots, assemblies and units. */
+import { inTurns } from '../core/ledger/books'
 import type { Period } from '../core/ledger/ranges'
 import { adjustStock, stockToCount } from '../core/stockroom/adjusting'
 import { assemblyFor, getAssembly, listAssemblies } from '../core/stockroom/assemblies'
@@ -10,9 +11,12 @@ import { fifoCost, fifoLayers } from '../core/stockroom/fifo'
 import { existingItem, itemByCode } from '../core/stockroom/items'
 import {
   archiveLocation,
+  type ByLocationId,
   createLocation,
   defaultLocation,
   listLocations,
+  type NewLocation,
+  placeAhead,
   setDefaultLocation,
 } from '../core/stockroom/locations'
 import { createLot, setLotTracked } from '../core/stockroom/lots'
@@ -22,7 +26,7 @@ import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
 import { fromBase, setUnits, toBase, unitsAsGiven } from '../core/stockroom/units'
-import { type ById, besideBooks, editing, onBooks, rewriting } from './engine'
+import { type ById, besideBooks, editing, onBooks, reachingOut, rewriting } from './engine'
 
 interface ByItemCode {
   itemCode: string
@@ -55,8 +59,14 @@ export const stockroom = {
 
   'loc:list': onBooks(listLocations),
   'loc:default': onBooks((db) => defaultLocation(db)),
-  'loc:create': onBooks(createLocation),
-  'loc:setDefault': onBooks(setDefaultLocation),
+  'loc:create': reachingOut(async (db, location: NewLocation) => {
+    if (location.isDefault) await inTurns(db, placeAhead(db))
+    return createLocation(db, location)
+  }),
+  'loc:setDefault': reachingOut(async (db, asked: ByLocationId) => {
+    await inTurns(db, placeAhead(db, asked))
+    return setDefaultLocation(db, asked)
+  }),
   'loc:archive': onBooks(archiveLocation),
   'loc:stock': besideBooks('locationStock'),
   'loc:transfer': onBooks(transferStock),

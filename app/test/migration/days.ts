@@ -3,6 +3,7 @@ import { type Books, transact } from '../../src/core/ledger/books'
 import { applyIif } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
 import { readIifTransactions } from '../../src/core/migration/iif-transactions'
+import { atOnce } from '../books'
 import { type Chance, POSTING, type RoomDays } from '../chance'
 
 const HEADINGS = ['!TRNS\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT', '!SPL\tTRNSTYPE\tDATE\tNAME\tACCNT\tAMOUNT']
@@ -27,7 +28,7 @@ function anyTransaction(by: Chance): string {
 /** Parts of messages with which a transaction may be refused. */
 const EARNED = [...POSTING, 'there is no', 'owes']
 
-const bringIn = (db: Books, file: string) => applyIif(db, planIif(db, readIifTransactions(file)))
+const bringIn = (db: Books, file: string) => atOnce(db, applyIif(db, planIif(db, readIifTransactions(file))))
 
 export const happenings: RoomDays['happenings'] = {
   'a file of another program': {

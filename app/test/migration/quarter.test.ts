@@ -26,7 +26,7 @@ import { recordPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/sales-tax-cash'
 import { depositCheck } from '../../src/core/sales/undeposited'
-import { newBooks } from '../books'
+import { atOnce, newBooks } from '../books'
 
 /** The accounts with their types, their balances on 31 March, and the numbers of the one chart. */
 const ACCOUNTS: [name: string, type: string, balance: number, number: string][] = [
@@ -123,7 +123,7 @@ function trade(): void {
     'SPL\tCASH SALE\t06/25/2026\t2000 · Sales Tax Payable\t-8.25',
     'ENDTRNS',
   ]
-  expect(applyIif(db, planIif(db, readIifTransactions(till.join('\n')))).imported).toBe(1)
+  expect(atOnce(db, applyIif(db, planIif(db, readIifTransactions(till.join('\n'))))).imported).toBe(1)
 }
 
 test.each([true, false])(

@@ -10,12 +10,14 @@ import {
   createLocation,
   defaultLocation,
   listLocations,
+  placeAhead,
   setDefaultLocation,
 } from '../../src/core/stockroom/locations'
 import { createLot } from '../../src/core/stockroom/lots'
 import { placeMove, type Transfer, transferStock } from '../../src/core/stockroom/placing'
 import { itemLedger } from '../../src/core/stockroom/stock'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
+import { atOnce } from '../books'
 import { buy, dayOf, openShop, sell, stockAt } from './shop'
 
 let db: Books
@@ -164,6 +166,18 @@ test('another default takes along what nobody has placed, but nothing from a pla
   createLocation(db, { code: 'SHOP', name: 'Shop', isDefault: true })
   buy(db, 'BOLT', 2, 1, 100)
   expect(standing()).toEqual(['SHOP 1 100 assumed', 'VAN 1 100', 'YARD 4 400'])
+})
+
+test('what will stay where it is can be placed there ahead of another default, and nothing else', () => {
+  places('YARD', 'VAN')
+  buy(db, 'BOLT', 1, 5, 500)
+  atOnce(db, placeAhead(db, { locationId: VAN }))
+  expect(standing()).toEqual(['YARD 5 500 assumed'])
+  move()
+  atOnce(db, placeAhead(db, { locationId: YARD }))
+  expect(standing()).toEqual(['VAN 1 100', 'YARD 4 400 assumed'])
+  atOnce(db, placeAhead(db, { locationId: VAN }))
+  expect(standing()).toEqual(['VAN 1 100', 'YARD 4 400'])
 })
 
 test('a location is archived only when every item has left it', () => {

@@ -4,7 +4,7 @@
  */
 import { createCustomer } from '../customers/customers'
 import { sentenceOf } from '../failures'
-import { type Books, insert, rows, transact, transactPart } from '../ledger/books'
+import { type Books, insert, rows, type Steps, transactPart } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
 import { setDuties } from '../ledger/own-accounts'
 import { createBill } from '../purchasing/bill-writing'
@@ -29,36 +29,38 @@ export interface IifImportResult extends Pick<IifPlan, 'skipped' | 'unknownAccou
   created: { customers: string[]; vendors: string[] }
 }
 
-/** Posts everything that is ready in the plan of a file. If one transaction fails, the others are still posted. */
-export function applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): IifImportResult {
+/**
+ * Posts everything that is ready in the plan of a file, each transaction in a step of its own. If one fails, the others
+ * are still posted. An import that was broken off goes on where it ended once the file is imported again.
+ */
+export function* applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): Steps<IifImportResult> {
   const people = peopleOf(db)
   const done: IifImportResult['done'] = []
   const failed: IifImportResult['failed'] = []
   let { skipped } = plan
-  transact(db, () => {
-    setDuties(db, plan.duties)
-    for (const { line, type, plan: posting, hash } of depositsLast(plan.rows)) {
-      if (!posting || !hash) continue
-      // Somebody may have imported the same file since it was planned.
-      if (isImported(db, hash)) {
-        skipped += 1
-        continue
-      }
-      try {
-        const { ref, remember } = transactPart(db, () => {
-          const posted = post(db, posting, people)
-          insert(db, 'iif_imports', { hash, kind: posting.kind, ref: posted.ref, source_file: sourceName })
-          return posted
-        })
-        remember?.()
-        done.push({ line, type, becomes: posting.kind, ref })
-      } catch (error) {
-        // After a full disk, the whole transaction is lost. Going on would keep only what comes next.
-        if (!db.inTransaction) throw error
-        failed.push({ line, type, why: sentenceOf(error) })
-      }
+  setDuties(db, plan.duties)
+  for (const { line, type, plan: posting, hash } of depositsLast(plan.rows)) {
+    if (!posting || !hash) continue
+    yield
+    // Somebody may have imported the same file since it was planned.
+    if (isImported(db, hash)) {
+      skipped += 1
+      continue
     }
-  })
+    try {
+      const { ref, remember } = transactPart(db, () => {
+        const posted = post(db, posting, people)
+        insert(db, 'iif_imports', { hash, kind: posting.kind, ref: posted.ref, source_file: sourceName })
+        return posted
+      })
+      remember?.()
+      done.push({ line, type, becomes: posting.kind, ref })
+    } catch (error) {
+      // After a full disk, the whole transaction is lost. Going on would keep only what comes next.
+      if (!db.inTransaction) throw error
+      failed.push({ line, type, why: sentenceOf(error) })
+    }
+  }
   return {
     imported: done.length,
     done: done.sort(byLine),

@@ -3,7 +3,7 @@
  */
 import { now } from '../dates'
 import { nameFrom, textOf } from '../input'
-import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
+import { type Books, change, insert, row, rows, type Steps, transact, update, value } from '../ledger/books'
 import { unitsOf } from '../ledger/money'
 
 export interface LocationRow {
@@ -63,7 +63,7 @@ export function createLocation(db: Books, location: NewLocation): number {
   })
 }
 
-interface ByLocationId {
+export interface ByLocationId {
   locationId: number
 }
 
@@ -80,10 +80,38 @@ export function setDefaultLocation(db: Books, { locationId }: ByLocationId): tru
  */
 function makeDefault(db: Books, id: number, before: LocationRow | null): void {
   if (before?.id === id) return
-  if (before && value(db, 'SELECT 1 FROM stock_moves WHERE location_id = ? LIMIT 1', before.id) !== null) {
+  if (before && holdsPlaced(db, before)) {
     change(db, 'UPDATE stock_moves SET location_id = ? WHERE location_id IS NULL', before.id)
   }
   change(db, 'UPDATE locations SET is_default = (id = ?)', id)
+}
+
+const holdsPlaced = (db: Books, { id }: LocationRow): boolean =>
+  value(db, 'SELECT 1 FROM stock_moves WHERE location_id = ? LIMIT 1', id) !== null
+
+const PLACED_IN_A_STEP = 500
+
+/**
+ * Places the goods that will stay at the default location when another becomes the default. They count there already,
+ * so it may be done ahead: in old books there are many.
+ */
+export function* placeAhead(db: Books, { locationId }: Partial<ByLocationId> = {}): Steps<void> {
+  const usual = defaultLocation(db)
+  if (!usual || usual.id === locationId || !holdsPlaced(db, usual)) return
+  const last = value<number>(db, 'SELECT MAX(id) FROM stock_moves') ?? 0
+  for (let from = 0; from < last; from += PLACED_IN_A_STEP) {
+    // Somebody may have made another location the default meanwhile.
+    if (defaultLocation(db)?.id !== usual.id) return
+    const to = from + PLACED_IN_A_STEP
+    change(
+      db,
+      'UPDATE stock_moves SET location_id = ? WHERE location_id IS NULL AND id > ? AND id <= ?',
+      usual.id,
+      from,
+      to,
+    )
+    yield
+  }
 }
 
 /** Archives a location, which must be empty. */
