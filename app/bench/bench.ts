@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { COMPANY } from './company'
 import { engineParts, type Part, unmeasured } from './engine'
-import { print, printHeading } from './measure'
+import { OVER, print, printHeading } from './measure'
 import { windowParts } from './window'
 import { isNumber } from './years'
 
@@ -23,7 +23,8 @@ try {
   cpSync(COMPANY, company, { recursive: true })
   await go(windowParts(company))
   const memoryMb = Math.round(process.resourceUsage().maxRSS / 1024)
-  console.log(`\nMemory of the main process: never above ${memoryMb} MB, and at most ${MEMORY_MB} MB.`)
+  const verdict = memoryMb > MEMORY_MB ? `  ${OVER}` : ''
+  console.log(`\nMemory of the main process: ${memoryMb} MB, at most ${MEMORY_MB} MB.${verdict}`)
   await go(engineParts(company))
   if (wanted.length === 0) console.log(`\nNot measured: ${unmeasured().join(', ')}.`)
 } finally {

@@ -17,13 +17,15 @@ export interface Task {
   atMost: Limit
   /** How often to run the task, if the usual number would take too long. */
   turns?: number
-  /** How long a posting may have to wait for a long task, if that is more than usual. */
-  holdsUp?: Limit
+  /** How long others may have to wait for it, if that is more than usual. */
+  holdsUp?: { ms: number }
 }
 
-export interface Figure extends Pick<Task, 'what' | 'atMost'> {
+export interface Figure extends Pick<Task, 'what' | 'atMost' | 'holdsUp'> {
   ms: number
   bound?: { what: string; ms: number }
+  /** How long somebody else had to wait meanwhile. */
+  othersMs?: number
 }
 
 const TURNS = 9
@@ -49,26 +51,32 @@ export async function timeOf(work: Work): Promise<number> {
 }
 
 /** Prints a figure as soon as it is measured. */
-export function print({ what, ms, bound, atMost }: Figure): void {
+export function print({ what, ms, bound, atMost, othersMs, holdsUp }: Figure): void {
   const boundMs = bound?.ms ?? 0
   const isTimes = 'times' in atMost
   const allowedMs = isTimes ? atMost.times * boundMs : boundMs + atMost.ms
+  const isHeldUp = othersMs !== undefined && holdsUp !== undefined && othersMs > holdsUp.ms
   line([
     what,
     inMs(ms),
     bound ? inMs(bound.ms) : '',
     isTimes ? (ms / boundMs).toFixed(2) : '',
     isTimes ? `${atMost.times} times` : `${atMost.ms} ms${bound ? ' more' : ''}`,
-    ms > allowedMs ? 'OVER' : '',
+    othersMs === undefined ? '' : inMs(othersMs),
+    holdsUp ? inMs(holdsUp.ms) : '',
+    ms > allowedMs || isHeldUp ? OVER : '',
     bound?.what ?? '',
   ])
 }
 
+/** Marks what is beyond its limit. */
+export const OVER = 'OVER'
+
 /** Prints the heading of a part. */
 export const printHeading = (part: string): void =>
-  line([`\n${part}`, 'takes', 'bound', 'ratio', 'at most', '', 'the bound'])
+  line([`\n${part}`, 'takes', 'bound', 'ratio', 'at most', 'others wait', 'at most', '', 'the bound'])
 
-const WIDTHS = [-46, 9, 9, 6, 12, 5, 0]
+const WIDTHS = [-46, 9, 9, 6, 12, 12, 9, 5, 0]
 
 /** Prints columns. A negative width means aligned to the left. */
 function line(columns: string[]): void {

@@ -131,4 +131,11 @@ export const works = ({ ask, bare }: Place): Task[] => [
     work: () => ask('classify:preview', { like: 'Rent', classId: 1, briefly: true }),
     atMost: { ms: 500 },
   },
+  {
+    what: 'The same entries, classified',
+    prepare: () => bare.exec('UPDATE journal_lines SET class_id = NULL WHERE class_id = 1'),
+    work: () => ask('classify:byMemo', { like: 'Rent', classId: 1 }),
+    atMost: { ms: 2000 },
+    turns: 1,
+  },
 ]

@@ -41,8 +41,6 @@ export function works({ ask, folder }: Place): Task[] {
       work: () => ask('iif:apply', { path }),
       atMost: { ms: 2000 },
       turns: 3,
-      // The entries are posted in one transaction, which happens a few times in a company's life.
-      holdsUp: { ms: 500 },
     },
     {
       what: `Another program's ${PEOPLE} open invoices read`,
