@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { shaOfText } from '../fingerprint'
 import { replaceFileSync } from '../folder/files'
+import { parsed } from '../input'
 import { type Books, rows } from '../ledger/books'
 import type { EntryRow } from '../ledger/journal'
 import { readChosenFile } from '../text-file'
@@ -112,8 +113,11 @@ export interface SentChanges {
   leaveOut?: number[] | null
 }
 
+/** More than the entries of many busy years have. Reading them takes a few seconds. */
+const VALUES_MAX = 5_000_000
+
 export function readChanges({ path, payload }: SentChanges): ChangeFile {
-  const file: ChangeFile | null = payload ?? JSON.parse(readChosenFile(path).toString())
+  const file = payload ?? (parsed(readChosenFile(path).toString(), VALUES_MAX) as ChangeFile | null | undefined)
   if (file?.kind !== KIND) throw new Error('That is not a Orvane accountant change file')
   if (Number(file.version) !== VERSION) {
     throw new Error(`That change file is version ${file.version}; this program reads version ${VERSION}`)
