@@ -27,6 +27,7 @@ import { tables as purchasing } from '../purchasing/tables'
 import { tables as quotes } from '../quotes/tables'
 import { tables as sales } from '../sales/tables'
 import { tables as shareLinks } from '../share-links/tables'
+import { markTransfers } from '../stockroom/moves'
 import { tables as stockroom } from '../stockroom/tables'
 
 /** All tables but the ledger's, which are made when the file is opened. */
@@ -57,6 +58,7 @@ export const allTables: Tables = { ...ledger, ...tables }
 export function migrateAll(db: Books): void {
   transact(db, () => {
     makeTables(db, tables)
+    markTransfers(db)
     followEntries(db)
     accountFor(db, 'undeposited')
     seedSettings(db)

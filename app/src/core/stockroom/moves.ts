@@ -2,7 +2,7 @@
  * The stock ledger: every movement of goods. Quantities and values are never changed afterwards; a correction is
  * another movement. Only the location and the lots can be set later.
  */
-import { type Books, insert, value } from '../ledger/books'
+import { type Books, change, insert, value } from '../ledger/books'
 
 export const KINDS = ['open', 'receipt', 'sale', 'adjust', 'return'] as const
 
@@ -28,27 +28,35 @@ export interface StockMove {
   build_id: number | null
   /** The entry that posted the value together with those of other invoices. */
   shared_entry_id: number | null
+  /** 1 if the goods only moved to another location. A transfer is two such movements. */
+  is_transfer: 0 | 1
 }
 
-type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id' | 'shared_entry_id'
+type Origin = 'bill_id' | 'invoice_id' | 'build_id' | 'location_id' | 'lot_id' | 'shared_entry_id' | 'is_transfer'
 
 /** The fields for the document, location and lot may be left out. */
 export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
 
-export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', move)
+export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stock_moves', { is_transfer: 0, ...move })
 
 /** The day of an item's last movement. */
 export const lastMoveOn = (db: Books, itemId: number): string =>
   value(db, 'SELECT MAX(moved_on) FROM stock_moves WHERE item_id = ?', itemId) ?? ''
 
 /**
- * SQL for whether a movement `m` is half of a transfer between locations. A transfer is two movements that follow each
- * other, first out and then in. Nothing else marks them, so they are recognised by their matching fields.
+ * Marks the transfers of older versions, which recorded nothing but two movements that follow each other: first out, and
+ * then in with the same fields.
  */
-export const IS_TRANSFER = `(m.kind = 'adjust' AND EXISTS (
-  SELECT 1 FROM stock_moves o WHERE o.id = m.id + IIF(m.qty_milli < 0, 1, -1)
-    AND (o.kind, o.item_id, o.moved_on, o.qty_milli, o.value_cents)
-      = (m.kind, m.item_id, m.moved_on, -m.qty_milli, -m.value_cents)
-    AND m.location_id IS NOT NULL AND o.location_id IS NOT NULL
-    AND COALESCE(m.entry_id, m.build_id, m.bill_id, m.invoice_id) IS NULL
-    AND COALESCE(o.entry_id, o.build_id, o.bill_id, o.invoice_id) IS NULL))`
+export function markTransfers(db: Books): void {
+  change(
+    db,
+    `UPDATE stock_moves AS m SET is_transfer = kind = 'adjust' AND EXISTS (
+       SELECT 1 FROM stock_moves o WHERE o.id = m.id + IIF(m.qty_milli < 0, 1, -1)
+         AND (o.kind, o.item_id, o.moved_on, o.qty_milli, o.value_cents)
+           = (m.kind, m.item_id, m.moved_on, -m.qty_milli, -m.value_cents)
+         AND m.location_id IS NOT NULL AND o.location_id IS NOT NULL
+         AND COALESCE(m.entry_id, m.build_id, m.bill_id, m.invoice_id) IS NULL
+         AND COALESCE(o.entry_id, o.build_id, o.bill_id, o.invoice_id) IS NULL)
+     WHERE is_transfer IS NULL`,
+  )
+}

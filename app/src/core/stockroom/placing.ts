@@ -48,12 +48,11 @@ export function transferStock(db: Books, transfer: Transfer) {
   const note = textOf(transfer.note)
   // What a closed day held stays as it was, so a transfer with such a date counts from the first open day on.
   const moved_on = firstOpenDay(db, date)
-  const move = { item_id: item.id, moved_on, kind: 'adjust', entry_id: null, lot_id: lotId } as const
+  const move = { item_id: item.id, moved_on, kind: 'adjust', entry_id: null, lot_id: lotId, is_transfer: 1 } as const
   const out = { qty_milli: -qtyMilli, value_cents: 0 - valueCents, location_id: from.id }
   const into = { qty_milli: qtyMilli, value_cents: valueCents, location_id: to.id }
 
   return transact(db, () => {
-    // `IS_TRANSFER` recognises the pair by this order: out first, and in directly after it.
     const outMoveId = recordMove(db, { ...move, ...out, note: note || 'transfer out' })
     const inMoveId = recordMove(db, { ...move, ...into, note: note || 'transfer in' })
     return { outMoveId, inMoveId, qtyMilli, valueCents, posted: false as const }

@@ -6,7 +6,7 @@ import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { existingItem, type ItemRow } from './items'
 import { lotsOfMoves, type PartOfLot } from './move-lots'
-import { IS_TRANSFER, type StockMove } from './moves'
+import type { StockMove } from './moves'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
@@ -110,7 +110,7 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   const lotsOf = lotsOfMoves(db, id)
   const moves = rows<StockMove & Pick<LedgerMove, 'isTransfer'>>(
     db,
-    `SELECT m.*, ${IS_TRANSFER} AS isTransfer FROM stock_moves m
+    `SELECT m.*, m.is_transfer IS 1 AS isTransfer FROM stock_moves m
      WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id`,
     id,
     ...endsOf(period),

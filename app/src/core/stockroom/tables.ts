@@ -54,16 +54,20 @@ export const tables: Tables = {
       build_id: 'INTEGER',
       /** The entry that has posted the value together with those of other invoices. It belongs to none of them. */
       shared_entry_id: 'INTEGER',
+      /** Null for what an older version has recorded, until the company is next opened. See `markTransfers`. */
+      is_transfer: 'INTEGER',
     },
     indexes: {
       // The first three also contain the amounts, so that sums for an item, a location or a lot need no rows. The first
       // one has everything that costing needs.
-      ix_stock_moves_item: '(item_id, moved_on, id, qty_milli, value_cents, kind, bill_id, build_id, invoice_id)',
+      ix_stock_moves_item:
+        '(item_id, moved_on, id, qty_milli, value_cents, kind, bill_id, build_id, invoice_id, is_transfer)',
       ix_stock_moves_loc: '(item_id, location_id, moved_on, qty_milli, value_cents)',
       ix_stock_moves_lot: '(lot_id, moved_on, qty_milli, value_cents) WHERE lot_id IS NOT NULL',
       ix_stock_moves_build: '(build_id) WHERE build_id IS NOT NULL',
       ix_stock_moves_invoice: '(invoice_id)',
       ix_stock_moves_bill: '(bill_id)',
+      ix_stock_moves_unmarked: '(id) WHERE is_transfer IS NULL',
       ix_stock_moves_shared: '(shared_entry_id) WHERE shared_entry_id IS NOT NULL',
     },
   },

@@ -2,7 +2,7 @@
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { existingLot } from './lots'
-import { IS_TRANSFER, type StockMove } from './moves'
+import type { StockMove } from './moves'
 
 /** The part of a movement that belongs to the lot, with the documents and people behind it. */
 export interface TracedMove extends StockMove {
@@ -58,7 +58,7 @@ const leftUnnamed = (db: Books, itemId: number, since = '9999'): number =>
     `SELECT IFNULL(-SUM(m.qty_milli - IFNULL((SELECT SUM(qty_milli) FROM move_lots WHERE move_id = m.id), 0)), 0)
      FROM stock_moves m LEFT JOIN invoices i ON i.id = m.invoice_id
      WHERE m.item_id = ? AND m.lot_id IS NULL AND m.qty_milli < 0 AND m.moved_on >= ?
-       AND IFNULL(i.status, '') <> 'void' AND NOT ${IS_TRANSFER}`,
+       AND IFNULL(i.status, '') <> 'void' AND m.is_transfer IS NOT 1`,
     itemId,
     since,
   ) ?? 0
@@ -73,7 +73,7 @@ const movesOfLot = (db: Books, lotId: number): TracedMove[] =>
     db,
     `SELECT m.*, p.qty_milli, i.number AS invoice_number, i.status AS invoice_status, i.issue_date, i.customer_id,
        c.name AS customer_name, c.email AS customer_email, b.reference AS bill_reference, v.name AS vendor_name,
-       l.code AS location_code, ${IS_TRANSFER} AS isTransfer
+       l.code AS location_code, m.is_transfer IS 1 AS isTransfer
      FROM (
        SELECT id, qty_milli FROM stock_moves WHERE lot_id = @lotId
        UNION ALL SELECT move_id, qty_milli FROM move_lots WHERE lot_id = @lotId) p
