@@ -7,7 +7,7 @@ import { type Source, standsAlone } from '../../ledger/sources'
 import { DAYS_TO_RECORD } from '../matching/counterparts'
 import { CHEQUE_DAYS, isMeant } from '../matching/entries'
 import { partsSaid, words } from '../matching/merchant-words'
-import { DAYS_APART, type Movement } from '../matching/movements'
+import { DAYS_APART, dayNumber, type Movement } from '../matching/movements'
 
 /** What an entry has moved on an account, in the form in which the bank would tell it. */
 export interface Moved extends Movement {
@@ -139,8 +139,6 @@ function signsIn(money: Moved): string[] {
 
 /** The entry of a document stays as it is. */
 const mayGiveWay = ({ source }: Moved): boolean => standsAlone({ source }) || source === ('payroll' satisfies Source)
-
-const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
 
 const sorted = (money: Pick<Moved, 'date'>[]): number[] =>
   money.map(({ date }) => dayNumber(date)).sort((one, other) => one - other)

@@ -1,5 +1,4 @@
 /** The movements of an account, as the bank has told of them. */
-import { daysBetween } from '../../dates'
 import type { AccountType } from '../../ledger/accounts'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import { TELLERS } from '../bank-rows'
@@ -27,8 +26,11 @@ export interface Movement {
   source?: string
 }
 
+/** A day as a number, so that many are soon compared. */
+export const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
+
 export const isNear = (day: string, { date }: Movement): boolean =>
-  Math.abs(daysBetween(day, date) ?? Infinity) <= DAYS_APART
+  Math.abs(dayNumber(day) - dayNumber(date)) <= DAYS_APART
 
 /** A movement that has come in, with who has told of it. */
 export interface ToldRow extends Movement {
