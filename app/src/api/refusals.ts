@@ -1,5 +1,5 @@
 /** Refuses operations that the open books do not allow: another machine uses them, or they are an accountant's copy. */
-import { goesOnInCopy, goesOnInUse } from '../core/access/operations'
+import { goesOnInCopy, goesOnInUse, readsIfEmpty } from '../core/access/operations'
 import { copyMark } from '../core/closing/accountants-copy'
 import type { Obstacle } from '../core/folder/keeper'
 import type { OpenCompany } from './engine'
@@ -14,8 +14,7 @@ export function refusalOf(
   company: OpenCompany | null,
   inTheWay: Obstacle | null,
 ): string | null {
-  const asksForSettings = op.endsWith(':settings') && !Object.keys(payload ?? {}).length
-  if (asksForSettings) return null
+  if (readsIfEmpty(op) && !Object.keys(payload ?? {}).length) return null
   if (inTheWay && !goesOnInUse(op)) return inTheWay.folderMessage
   const copy = company && !goesOnInCopy(op) && copyMark(company.db)
   if (!copy) return null

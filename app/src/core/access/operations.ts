@@ -28,6 +28,8 @@ type Trait =
   | 'before sign-in'
   /** It needs the right to write, and changes nothing all the same. */
   | 'only reads'
+  /** It changes only what the payload names, so without any it reads. */
+  | 'reads if empty'
   /** It concerns this computer and no books, so it works whatever state they are in. */
   | 'of this computer'
   /** It brings a file to the person who asks, who may sit at a joined computer. */
@@ -107,7 +109,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['cloud', 'read', 'status list'],
     ['cloud', 'write', 'prune sheet', 'here', 'no key'],
     ['cloud', 'write', 'send', 'here'],
-    ['cloud', 'company.manage', 'restore settings', 'here', 'no key'],
+    ['cloud', 'company.manage', 'restore', 'here', 'no key'],
+    ['cloud', 'company.manage', 'settings', 'here', 'no key', 'reads if empty'],
     ['drive', 'read', 'status list'],
     ['drive', 'write', 'connect enable disconnect prune remove', 'here', 'no key'],
     ['drive', 'write', 'send', 'here'],
@@ -156,7 +159,8 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['classes', 'write', 'create rename archive unarchive'],
   ],
   payroll: [
-    ['payroll', 'write', 'settings setSettings importPreview importApply'],
+    ['payroll', 'write', 'settings', 'only reads'],
+    ['payroll', 'write', 'setSettings importPreview importApply'],
     ['payroll', 'write', 'importPick', 'asks for files'],
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],
@@ -201,15 +205,17 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['company', 'company.manage', 'allow', 'here', 'in a copy'],
     ['backup', 'write', 'key:status', 'no key'],
     ['backup', 'write', 'key:suggest key:strength key:check key:set key:forget key:sheet', 'here', 'no key'],
-    ['backup', 'write', 'settings chooseFolder prune reveal pick', 'here', 'no key'],
+    ['backup', 'write', 'settings', 'here', 'no key', 'reads if empty'],
+    ['backup', 'write', 'chooseFolder prune reveal pick', 'here', 'no key'],
     ['backup', 'read', 'status list'],
     ['backup', 'read', 'inspect oldFiles', 'here', 'no key'],
     ['backup', 'company.manage', 'restore removeOldFiles', 'here', 'no key'],
-    ['share', 'company.manage', 'settings', 'no key'],
+    ['share', 'company.manage', 'settings', 'no key', 'reads if empty'],
     ['share', 'reports.read', 'preview list', 'no key'],
     ['share', 'write', 'create revoke forget', 'no key'],
     ['share', 'read', 'activity', 'no key'],
-    ['mail', 'write', 'settings test'],
+    ['mail', 'write', 'settings', 'only reads'],
+    ['mail', 'write', 'test'],
     ['mail', 'write', 'invoice quote', 'sends sales'],
     ['mail', 'read', 'guess sentFor unanswered'],
     ['mail', 'company.manage', 'save'],
@@ -303,4 +309,5 @@ export const goesOnInCopy = (op: string): boolean => has(op, 'in a copy') || con
 export const bringsFile = (op: string): boolean => has(op, 'brings a file')
 export const opensPage = (op: string): boolean => has(op, 'opens a page')
 export const asksForFiles = (op: string): boolean => has(op, 'asks for files')
+export const readsIfEmpty = (op: string): boolean => has(op, 'reads if empty')
 export const goesOnInUse = (op: string): boolean => has(op, 'in use') || concernsNoBooks(op) || onlyReads(op)
