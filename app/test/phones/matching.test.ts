@@ -3,7 +3,7 @@ import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
 import { words } from '../../src/core/banking/matching/merchant-words'
 import { accountByCode } from '../../src/core/ledger/accounts'
-import { insert } from '../../src/core/ledger/books'
+import { change, insert } from '../../src/core/ledger/books'
 import { judge } from '../../src/core/phones/matching'
 import { attachToRow, detachFromRow, placeReceipt, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
 import { newBooks } from '../books'
@@ -104,4 +104,10 @@ test('a receipt finds its purchase also when that is posted, as long as it has n
   placeReceipt(db, { documentId, entryId: 1 })
   expect([unmatchedReceipts(db), found().booked.map(({ entryId }) => entryId)]).toEqual([[], [2]])
   expect(() => placeReceipt(db, { documentId, entryId: 9 })).toThrow('No entry 9')
+
+  // A tip came later. Its difference waits, and the receipt says all of it.
+  const tip = { date: '2026-10-17', description: 'Corrected by the bank: Parking', reference: 'tip', amount: -580 }
+  commitImport(db, { accountId: accountByCode(db, '2100')?.id ?? 0, rows: [tip], sourceName: 'Card feed' })
+  change(db, 'UPDATE bank_rows SET corrects_row_id = 2 WHERE id = 4')
+  expect(suggestFor(db, { documentId, amountCents: 6000 }).booked).toMatchObject([{ entryId: 2, amountCents: 6000 }])
 })

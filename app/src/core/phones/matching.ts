@@ -7,7 +7,7 @@ import { listBankRows } from '../banking/review-queue'
 import { counted } from '../counted'
 import { addDays, compareDates, daysBetween } from '../dates'
 import { missingReceipts } from '../documents/coverage'
-import type { Books } from '../ledger/books'
+import { type Books, rows } from '../ledger/books'
 
 const ROWS_READ = 2000
 const CANDIDATES_MAX = 5
@@ -65,25 +65,28 @@ export function matchReceipt(db: Books, receipt: Receipt) {
 }
 
 /** The rows that fit, the best first. Those of equal rank stay in the order in which they are given, by date. */
-const judged = (receipt: Receipt, rows: Row[]): Candidate[] =>
-  rows
+const judged = (receipt: Receipt, found: Row[]): Candidate[] =>
+  found
     .flatMap((row) => judge(receipt, row) ?? [])
     .sort((one, other) => other.rank - one.rank)
     .slice(0, CANDIDATES_MAX)
 
 function bookedLike(db: Books, receipt: Receipt): BookedPurchase[] {
   const { date } = receipt
-  const bought = missingReceipts(db, {
-    from: addDays(date, -DAYS_AFTER),
-    to: addDays(date, DAYS_BEFORE),
-    thresholdCents: Math.abs(receipt.amountCents),
-  })
-  const entries = bought.map(({ entry_id: id, entry_date: txn_date, memo: description, amount_cents }) => ({
-    id,
-    txn_date,
-    description,
-    amount_cents,
-  }))
+  const period = { from: addDays(date, -DAYS_AFTER), to: addDays(date, DAYS_BEFORE) }
+  const bought = missingReceipts(db, { ...period, thresholdCents: 1 })
+  const corrected = correctedSince(
+    db,
+    bought.map(({ entry_id }) => entry_id),
+  )
+  const entries = bought.flatMap(({ entry_id: id, entry_date: txn_date, memo: description, amount_cents }) =>
+    [amount_cents, ...(corrected.get(id) ?? [])].map((amount) => ({
+      id,
+      txn_date,
+      description,
+      amount_cents: amount,
+    })),
+  )
   return judged(
     receipt,
     entries.sort((one, other) => compareDates(one.txn_date, other.txn_date)),
@@ -95,6 +98,18 @@ function bookedLike(db: Books, receipt: Receipt): BookedPurchase[] {
     evidence,
   }))
 }
+
+/** What purchases came to in the end that the bank has corrected after they were posted, by entry. */
+const correctedSince = (db: Books, entryIds: number[]): Map<number, [number]> =>
+  new Map(
+    rows<{ entryId: number; amount: number }>(
+      db,
+      `SELECT r.entry_id AS entryId, -r.amount_cents - SUM(c.amount_cents) AS amount
+       FROM json_each(?) CROSS JOIN bank_rows r ON r.entry_id = value JOIN bank_rows c ON c.corrects_row_id = r.id
+       GROUP BY r.id`,
+      JSON.stringify(entryIds),
+    ).map(({ entryId, amount }) => [entryId, [amount]]),
+  )
 
 function messageOf(best: Candidate | null, equals: number, isBooked: boolean): string {
   if (!best && isBooked)
