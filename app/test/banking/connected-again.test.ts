@@ -264,6 +264,10 @@ test('what the bank corrects or withdraws is changed where it waits, and its dif
   await sync()
   const { entryId } = postBankRow(db, { rowId: 2, categoryCode: '6400' })
   postBankRow(db, { rowId: 4, categoryCode: '6400' })
+  // Other words and another day are followed too, but nothing that a person has to know of.
+  bank.state.transactions = [{ ...waits, date: '2026-10-06', description: 'Corner coffee' }]
+  expect(await sync()).toMatchObject({ corrections: [] })
+  expect(listed()[0]).toEqual(['new', 'Corner coffee', -500])
 
   bank.state.transactions = [
     { ...waits, date: '2026-10-06', amountCents: -550 },

@@ -43,14 +43,14 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   const now = new Map(told.map((row) => [row.reference, row]))
   const corrections: Correction[] = []
   const differences: Difference[] = []
-  const changed: Pick<BankRow, 'id' | 'description' | 'reference'>[] = []
+  const reworded: Pick<BankRow, 'id' | 'description' | 'reference'>[] = []
   for (const row of rowsNumbered(db, accountId, [...now.keys(), ...withdrawn])) {
     const said = now.get(row.reference) ?? null
     const became = row.entry_id === null ? followWaiting(db, row, said) : followBooked(db, row, said, differences)
     if (became) corrections.push(correctionOf(row, said, became))
-    if (became === 'changed') changed.push({ ...row, ...said })
+    if (row.status === 'new' && !hasWords(row, said)) reworded.push({ ...row, ...said })
   }
-  suggestAnew(db, accountId, changed)
+  suggestAnew(db, accountId, reworded)
   return { corrections, differences }
 }
 
@@ -75,7 +75,8 @@ function followWaiting(db: Books, row: FollowedRow, said: StatementRow | null): 
   }
   if (row.amount_cents === amount && hasWords(row, said)) return null
   update(db, 'bank_rows', row.id, { ...wordsOf(row, said), amount_cents: amount })
-  return waits ? 'changed' : null
+  // Another day or other words are nothing that a person has to know of.
+  return waits && row.amount_cents !== amount ? 'changed' : null
 }
 
 /** Leaves the amount of a row that is in the books, and adds what is missing there to the differences. */
