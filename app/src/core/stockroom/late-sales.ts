@@ -103,9 +103,9 @@ function addTogether(db: Books, item: ItemRow, { date, because }: Settling, sold
     db,
     `INSERT INTO stock_moves
        (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, shared_entry_id, note, location_id)
-     SELECT @itemId, @date, 'adjust', 0, -(value ->> 'cents'), value ->> 'invoiceId', @entryId,
-       (value ->> 'number') || @because, value ->> 'locationId' FROM json_each(@sold)`,
-    { itemId: item.id, date, entryId, because: `, since ${because}`, sold: JSON.stringify(sold) },
+     SELECT @itemId, @date, 'adjust', 0, -(value ->> 'cents'), value ->> 'invoiceId', @entryId, @note,
+       value ->> 'locationId' FROM json_each(@sold)`,
+    { itemId: item.id, date, entryId, note: `since ${because}`, sold: JSON.stringify(sold) },
   )
 }
 
