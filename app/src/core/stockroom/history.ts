@@ -2,6 +2,7 @@
  * Reads an item's movements, and remembers what they come to. Movements never change, so only the new ones are read again.
  */
 import { type Books, row, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { advance, type CostedMove, type History, replay, settled, type WasAverage } from './replay'
 import { costMethodOf } from './tracking'
 
@@ -14,9 +15,10 @@ interface Known {
   undone: number
 }
 
-/** The items of each connection that were asked for last. */
+/** The items of each connection, those that were asked for last at the end. */
 const remembered = new WeakMap<Books, Map<number, Known>>()
-const MOST_ITEMS = 200
+/** How many movements are remembered. They take some hundred bytes each. */
+const MOST_MOVES = 200_000
 
 /** What an item's movements come to. Callers leave it as it is. */
 export function historyOf(db: Books, itemId: number): History {
@@ -34,9 +36,19 @@ export function historyOf(db: Books, itemId: number): History {
   history.isAverage = costMethodOf(db, itemId) === 'average'
   items.delete(itemId)
   items.set(itemId, { history, lastId, count, undone: db.undone })
-  const [oldest] = items.keys()
-  if (items.size > MOST_ITEMS && oldest !== undefined) items.delete(oldest)
+  // Whoever moves goods compares what they came to before and after, so nothing is forgotten in between.
+  if (db.depth > 0) db.whenKept.push(() => forgetOldest(items))
+  else forgetOldest(items)
   return history
+}
+
+function forgetOldest(items: Map<number, Known>): void {
+  let moves = sumOf([...items.values()], ({ count }) => count)
+  for (const [itemId, { count }] of items) {
+    if (moves <= MOST_MOVES || items.size === 1) return
+    items.delete(itemId)
+    moves -= count
+  }
 }
 
 /** An item's last movement, and the number of them, also of those up to one. */

@@ -102,8 +102,8 @@ function addTogether(db: Books, item: ItemRow, { date, because }: Settling, sold
   change(
     db,
     `INSERT INTO stock_moves
-       (item_id, moved_on, kind, qty_milli, value_cents, invoice_id, shared_entry_id, note, location_id)
-     SELECT @itemId, @date, 'adjust', 0, -(value ->> 'cents'), value ->> 'invoiceId', @entryId, @note,
+       (item_id, moved_on, kind, qty_milli, value_cents, is_transfer, invoice_id, shared_entry_id, note, location_id)
+     SELECT @itemId, @date, 'adjust', 0, -(value ->> 'cents'), 0, value ->> 'invoiceId', @entryId, @note,
        value ->> 'locationId' FROM json_each(@sold)`,
     { itemId: item.id, date, entryId, note: `since ${because}`, sold: JSON.stringify(sold) },
   )
