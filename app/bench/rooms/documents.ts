@@ -1,6 +1,6 @@
 /** Attaches a document to every eighth entry that was typed by hand. */
 import { type Books, change } from '../../src/core/ledger/books'
-import { A_MOMENT, type Readings } from '../room'
+import { A_MOMENT, type Place, type Readings, type Write } from '../room'
 import { LAST_YEAR } from '../years'
 
 /** Writes the rows directly, which is much faster than attaching each document. */
@@ -21,4 +21,15 @@ export function settle(db: Books): void {
 export const readings: Readings = {
   'docs:for': { payload: { targetType: 'entry', targetId: 8 } },
   'docs:missing': { payload: { ...LAST_YEAR, limit: 200 }, atMost: A_MOMENT },
+}
+
+export function writes({ ask }: Place): Write[] {
+  let scanned = 0
+  const receipt = () => ({
+    filename: 'receipt.png',
+    base64: Buffer.from(`A receipt ${scanned++}`).toString('base64'),
+    targetType: 'entry' as const,
+    targetId: 1,
+  })
+  return [{ what: 'A receipt, attached', work: () => ask('docs:attachBytes', receipt()) }]
 }
