@@ -17,7 +17,7 @@ export const FILE_PATH = '/orvane/file'
 export const FILE_TYPE = 'application/octet-stream'
 
 /** How long a call waits until its answer begins, repeated attempts included. */
-export const PATIENCE_MS = 30_000
+const PATIENCE_MS = 30_000
 /** How long a file may take on its way, to the host or with an answer. */
 export const FILE_PATIENCE_MS = 300_000
 const ASK_AGAIN_AFTER_MS = 500

@@ -15,7 +15,7 @@ export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
 export const UNPAID_MEMO = `${OPENING_MEMO}, unpaid since`
 
 /** SQL for a table with the ids of these entries, or of those with one memo, and of all that undo or replace one. */
-export const withOpening = (name: string, memo = OPENING_MEMO): string =>
+const withOpening = (name: string, memo = OPENING_MEMO): string =>
   withMending(`SELECT id FROM journal_entries WHERE ${IS_OPENING_ENTRY} AND memo LIKE '${memo}%'`, name)
 
 /** Whether a row of `journal_entries` is one of these, in SQL. The index that finds them has the same words. */

@@ -7,7 +7,7 @@ import { getLockDate } from '../ledger/open-period'
  * Who sends the taxes to the authorities: the payroll provider, who collects them together with the pay, or the
  * employer.
  */
-export const REMITS = ['provider', 'self'] as const
+const REMITS = ['provider', 'self'] as const
 export type Remit = (typeof REMITS)[number]
 
 export interface PayRun {

@@ -3,7 +3,7 @@ import { existingCustomer } from '../customers/customers'
 import { addDays } from '../dates'
 import { dayFrom, daysFrom, listFrom, textOf } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { type NumberSeries, takeNumber } from '../ledger/numbering'
 import { type LineInput, readLines, taxRateFrom } from '../sales/lines'
 import { insertLines } from '../trade/lines'
 import { type EstimateRow, existingEstimate, getEstimate } from './estimates'
@@ -22,8 +22,6 @@ export interface NewEstimate {
 
 // Quotes are numbered separately, so that a lost quote leaves no gap in the invoice numbers.
 const NUMBERS: NumberSeries = { name: 'estimate', prefix: 'Q', first: 1001 }
-
-export const nextEstimateNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
 const BAD_DATE = 'The estimate date must be YYYY-MM-DD'
 const NO_LINES = 'An estimate needs at least one line'

@@ -3,7 +3,7 @@ import { ADDRESSEE, type Addressee, existingCustomer } from '../customers/custom
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
+import { type NumberSeries, takeNumber } from '../ledger/numbering'
 import { accountFor } from '../ledger/own-accounts'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
@@ -52,8 +52,6 @@ export interface NewOrder {
 }
 
 const NUMBERS: NumberSeries = { name: 'so', prefix: 'SO-', first: 1 }
-
-export const nextSoNumber = (db: Books): string => nextNumber(db, NUMBERS)
 
 export function createSalesOrder(db: Books, order: NewOrder): number {
   const orderDate = dayFrom(order.orderDate, 'An order needs a date, as YYYY-MM-DD')

@@ -10,7 +10,7 @@ declare module '../screens' {
   }
 }
 
-export async function restoreFromService(): Promise<void> {
+async function restoreFromService(): Promise<void> {
   const endpoint = addressField()
   const companyId = textField('Company id', '', { placeholder: 'co-' })
   const place = () => ({ endpoint: endpoint.value, companyId: companyId.value })
