@@ -40,9 +40,16 @@ const taxOn = (taxableBase: string): string => `CAST((${taxableBase} * tax_rate_
 
 export const TAX = taxOn('taxable_base')
 
+/** The total of some lines with tax. */
+const WITH_TAX = `SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')}`
+
 /** The total of an invoice with tax, in SQL that needs its `id` and `tax_rate_bp`. */
-const TOTAL = `(
-  SELECT SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')} FROM invoice_lines WHERE invoice_id = invoices.id)`
+const TOTAL = `(SELECT ${WITH_TAX} FROM invoice_lines WHERE invoice_id = invoices.id)`
+
+/** What was paid on an invoice by @asOf. Payments that were voided later count. */
+const PAID = `(
+  SELECT IFNULL(SUM(amount_cents), 0) FROM payments p
+  WHERE invoice_id = invoices.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')})`
 
 /**
  * The invoices with their sums, for queries to select from. Payments and credit after @asOf don't count, while payments
@@ -55,13 +62,21 @@ export const INVOICE_SUMS = `(
     (SELECT IFNULL(SUM(amount_cents), 0) FROM invoice_lines WHERE invoice_id = invoices.id AND taxable = 1)
       AS taxable_base,
     ${TOTAL} AS total,
-    (SELECT IFNULL(SUM(amount_cents), 0) FROM payments p
-     WHERE invoice_id = invoices.id AND paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}) AS paid,
+    ${PAID} AS paid,
     (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_applications
      WHERE invoice_id = invoices.id AND ${isApplied()}) AS credited,
     (SELECT IFNULL(SUM(a.amount_cents), 0) FROM credit_applications a JOIN credit_memos n ON n.id = a.credit_id
      WHERE a.invoice_id = invoices.id AND ${isApplied()} AND n.kind = 'writeoff') AS written_off
   FROM invoices)`
+
+/**
+ * The ids of the invoices that money alone has not settled at @asOf, drafts and void ones among them. All lines are read
+ * in one pass, which is quicker than summing each invoice by itself. Queries write a plus before the columns of their
+ * other conditions: without it, SQLite would look up far more invoices by such a column, and not these few by their ids.
+ */
+export const UNPAID = `(
+  SELECT invoice_id FROM invoice_lines CROSS JOIN invoices ON invoices.id = invoice_id
+  GROUP BY invoice_id HAVING ${WITH_TAX} > ${PAID})`
 
 /**
  * The ids of invoices that no longer charge anybody for work: void ones, and those fully undone by credit notes.
