@@ -199,6 +199,25 @@ test('what an entry has moved besides is not taken back with it', async () => {
   expect(await payBill('2026-05-06')).toEqual([])
 })
 
+test('a transfer is asked about once, and taken back on both accounts', async () => {
+  const lines = [
+    { accountCode: '1010', code: '1010', debit: 50_000 },
+    { accountCode: '1000', code: '1000', credit: 50_000 },
+  ]
+  await call('entries:post', { date: '2026-05-04', memo: 'To savings', lines })
+  const dueDate = '2026-05-05'
+  const recurringId = await call('recurring:create', {
+    name: 'Savings',
+    frequency: 'monthly',
+    startDate: dueDate,
+    lines,
+  })
+  const found = await asked('recurring:post', { recurringId, dueDate })
+  expect(found).toMatchObject([{ earlier: [{ entryId: 1 }] }])
+  for (const twice of found) await unite(twice)
+  expect(['1000', '1010'].map(balanceOf)).toEqual([-50_000, 50_000])
+})
+
 test('closing lists what nobody has decided about', async () => {
   const open = () => call<BookedTwice[]>('entries:twice', { through: '2026-05-31' })
   await typed('2026-05-04', 'Rent')

@@ -51,10 +51,8 @@ const ASKED_NOW = JSON.stringify(SOURCES.filter((source) => !ASKED_BEFORE.includ
 
 /** Looks for earlier entries with the money of later ones, which come in the order in which they were posted. */
 export function bookedTwice(db: Books, asked: Asked): BookedTwice[] {
-  const later = [...groupedBy(laterMoney(db, asked), ({ id }) => id).values()].map((lines) => ({
-    lines,
-    payments: paymentsIn(db, lines),
-  }))
+  const entries = [...groupedBy(laterMoney(db, asked), ({ id }) => id).values()]
+  const later = entries.map((lines): Later => ({ lines, payments: paymentsIn(db, lines) }))
   const { entryIds = [], earlierIds, limit } = asked
   // What was recorded in one go is listed there one by one, so none of it is the same.
   const taken = new Set(entryIds)
@@ -64,11 +62,10 @@ export function bookedTwice(db: Books, asked: Asked): BookedTwice[] {
     ({ id }) => !taken.has(id) && (earlierIds?.includes(id) ?? true),
   )
   const found: BookedTwice[] = []
-  for (const { lines, payments } of later) {
+  for (const entry of later) {
     if (found.length === limit) break
-    const mayBe = (earlier: Moved, payment: Moved) =>
-      !taken.has(earlier.id) && isWholeIn(db, earlier, [...lines, payment])
-    const same = sameAs(payments, compared, mayBe)
+    const { lines } = entry
+    const same = sameAs(db, entry, compared, ({ id }) => !taken.has(id))
     for (const { id } of same) taken.add(id)
     const ofDay = same.length ? null : payOfThatDay(db, lines, compared)
     const earlier = ofDay ? [ofDay] : same
@@ -142,6 +139,12 @@ interface Payment extends Moved {
   isLine: boolean
 }
 
+/** A later entry: its lines on accounts that hold money, and the payments in which the bank may show them. */
+interface Later {
+  lines: Group<Moved>
+  payments: Payment[]
+}
+
 function paymentsIn(db: Books, lines: Group<Moved>): Payment[] {
   const whole = [...groupedBy(lines, ({ accountId }) => accountId).values()]
     .filter((own) => own.length > 1)
@@ -208,31 +211,33 @@ function waitingNow(db: Books) {
   )
 }
 
-/** The earlier entries with the money of some payments, which together are one entry. */
+/** The earlier entries with the money of the payments in which a later one may be shown. */
 function sameAs(
-  payments: Payment[],
+  db: Books,
+  { lines, payments }: Later,
   compared: Compared,
-  mayBe: (earlier: Moved, payment: Payment) => boolean,
+  isFree: (earlier: Moved) => boolean,
 ): Moved[] {
+  const found: Moved[] = []
+  /** What no earlier entry has yet, by account. */
   const left = new Map<number, number>()
-  for (const { accountId, amount, isLine } of payments) {
-    if (isLine) left.set(accountId, (left.get(accountId) ?? 0) + Math.abs(amount))
+  const take = ({ accountId, amount }: Moved, sign: 1 | -1) =>
+    left.set(accountId, (left.get(accountId) ?? 0) - sign * Math.abs(amount))
+  for (const line of lines) take(line, -1)
+  for (const payment of payments) {
+    if (Math.abs(payment.amount) > (left.get(payment.accountId) ?? 0)) continue
+    // With money that the later entry does not have, too much would be taken back.
+    const isWhole = (earlier: Moved) =>
+      moneyOf(db, earlier).every((own) => [...lines, payment].some((each) => keyOf(each) === keyOf(own)))
+    const earlier = compared.get(keyOf(payment))?.earlierThan(payment, (each) => isFree(each) && isWhole(each))
+    if (!earlier) continue
+    for (const own of moneyOf(db, earlier)) take(own, 1)
+    found.push(earlier)
   }
-  return payments.flatMap((payment) => {
-    const rest = (left.get(payment.accountId) ?? 0) - Math.abs(payment.amount)
-    if (rest < 0) return []
-    const earlier = compared.get(keyOf(payment))?.earlierThan(payment, (each) => mayBe(each, payment))
-    if (!earlier) return []
-    left.set(payment.accountId, rest)
-    return [earlier]
-  })
+  return found
 }
 
-/** Whether all money that an entry has moved is among some other money: otherwise too much would be taken back. */
-const isWholeIn = (db: Books, { id }: Moved, money: Moved[]): boolean =>
-  moved(db, ENTRIES, `e.id = @id AND ${HOLDS_MONEY}`, { id }).every((own) =>
-    money.some((each) => keyOf(each) === keyOf(own)),
-  )
+const moneyOf = (db: Books, { id }: Moved): Moved[] => moved(db, ENTRIES, `e.id = @id AND ${HOLDS_MONEY}`, { id })
 
 /** What a pay run and the report of its provider are to each other. */
 const PAY: Record<string, Source> = { payroll: 'payroll-import', 'payroll-import': 'payroll' }
