@@ -43,7 +43,6 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
        ORDER BY l.dated, l.id`,
       {
         accountId,
-        except: null,
         first: addDays(first, -CHEQUE_DAYS) ?? first,
         last: addDays(last, DAYS_TO_RECORD) ?? last,
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
