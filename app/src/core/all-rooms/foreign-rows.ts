@@ -16,9 +16,9 @@ export function checkRows(db: Database.Database): string {
 
 type Counts = Map<string, number>
 
-/** "invoices (1), payments (2)"; empty when none were counted. */
+/** "invoices (1), bill payments (2)"; empty when none were counted. */
 const listed = (counts: Counts): string =>
-  [...counts].flatMap(([table, count]) => (count ? `${table} (${count})` : [])).join(', ')
+  [...counts].flatMap(([table, count]) => (count ? `${table.replaceAll('_', ' ')} (${count})` : [])).join(', ')
 
 interface Wrong {
   table: string
