@@ -323,6 +323,13 @@ test('books whose file was replaced are saved first, and the window says what th
   await post('Paint')
   copyFileSync(theirs, file)
   expect(await noticed()).toContain('the last entries are missing')
+
+  // What only the program has is kept too when it ends before it has noticed.
+  await post('Glue')
+  replaceBy(older)
+  desk.api.closeCompany()
+  const beginnings = () => readdirSync(join(folder, 'Backups')).map((name) => name.slice(0, 8))
+  await expect.poll(beginnings).toEqual(['company-', 'company-'])
 })
 
 test('books are whole however busily another process writes to them, and survive its crash', async () => {
