@@ -10,6 +10,7 @@ import { getLockDate } from './open-period'
 import { accountIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
 import { IS_REVERSED } from './replacements'
+import { staysBehind } from './schema'
 import { balanceThrough } from './totals'
 
 export interface EntryDraft {
@@ -38,6 +39,7 @@ export interface EntryWarning {
     | 'unusual_coding'
     | 'no_document'
     | 'below_zero'
+    | 'stays_behind'
   severity: 'high' | 'medium' | 'low'
   message: string
   detail: string
@@ -63,6 +65,7 @@ export function checkEntry(db: Books, typed: EntryDraft): EntryWarning[] {
   const warnings = [
     ...dateWarnings(db, draft),
     ...documentWarnings(db, draft),
+    ...correctionWarnings(db, draft),
     ...cashWarnings(db, draft),
     ...duplicateWarnings(db, draft),
     ...amountWarnings(db, draft),
@@ -134,6 +137,22 @@ function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[]
     ]
   })
 }
+
+/** Warns of what belongs to an entry that is being corrected, and will not follow. */
+const correctionWarnings = (db: Books, { lines, debits, excluded }: Draft): EntryWarning[] =>
+  excluded === null || !debits
+    ? []
+    : staysBehind(db, excluded, { lines: lines.map(asPosted) }).map((behind) => ({
+        key: 'stays_behind',
+        severity: 'high',
+        ...behind,
+      }))
+
+const asPosted = ({ accountId, debit, credit }: Draft['lines'][number]) => ({
+  account_id: accountId,
+  debit_cents: debit,
+  credit_cents: credit,
+})
 
 /**
  * Warns where an entry against equity takes more out of the bank than there is. The opening balance of a bank account

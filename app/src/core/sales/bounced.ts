@@ -7,7 +7,7 @@ import { dayFrom } from '../input'
 import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows, transact } from '../ledger/books'
 import { postEntry, reversalOf, reverseEntry } from '../ledger/journal'
-import { expectedFor } from '../ledger/own-accounts'
+import { accountFor, expectedFor } from '../ledger/own-accounts'
 import { takeBackMoney } from '../trade/moved-money'
 import { type Voiding, voidingDay } from '../trade/voiding'
 import { slipWith } from './deposits'
@@ -36,13 +36,14 @@ export function bouncePayment(db: Books, { paymentId, date, accountCode }: Bounc
 
   return transact(db, () => {
     const reversalId = takeBackMoney(db, 'payments', payment, { date: day, memo })
+    // The reversal takes the money from where the payment had put it. That need not be where the bank took it: a slip had
+    // brought it there from Undeposited Funds.
+    const left = slip ? accountFor(db, 'undeposited') : landed
     const lines = [
-      { accountId: landed.id, debit: amount },
+      { accountId: left.id, debit: amount },
       { accountId: from.id, credit: amount },
     ]
-    // The reversal takes the money from where the payment had put it. That need not be where the bank took it.
-    const entryId =
-      from.id === landed.id ? reversalId : postEntry(db, { date: day, memo, lines }, { source: 'payment' })
+    const entryId = from.id === left.id ? reversalId : postEntry(db, { date: day, memo, lines }, { source: 'payment' })
     return insert(db, 'bounced_payments', { payment_id: id, entry_id: entryId })
   })
 }
