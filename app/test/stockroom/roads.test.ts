@@ -230,7 +230,7 @@ test("a vendor's price reduction does not pay for goods that are lost", () => {
 test('an invoice whose entries were corrected can still change its class, and be voided', () => {
   buy(db, 'KEG', 1, 10, 50_000)
   const { id, entryId } = sell(db, 'KEG', 2, [2])
-  const costId = standingEntries(db, 'invoice', id)[0] ?? 0
+  const costId = standingEntries(db, 'invoice', id)[0]?.id ?? 0
   const move = (entry: number, to: LineRequest[]) => correctEntry(db, entry, { date: dayOf(3), lines: to })
   move(entryId, [
     { code: '1200', debit: 2000 },

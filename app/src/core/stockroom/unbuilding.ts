@@ -38,9 +38,8 @@ export function unbuild(db: Books, { buildId, date: asked, note: words }: Unbuil
   const memo = `Unbuild ${item_code}${note && `: ${note}`}`
 
   return transact(db, () => {
-    const [entryId = null] = standingEntries(db, 'build', id).map((id) => {
-      const entry = existingEntry(db, id)
-      const back = { date: laterOf(date, entry.entry_date), memo, lines: mirrored(entry) }
+    const [entryId = null] = standingEntries(db, 'build', id).map(({ id, since }) => {
+      const back = { date: laterOf(date, since), memo, lines: mirrored(existingEntry(db, id)) }
       return postEntry(db, back, { source: 'build', reachesArchived: true })
     })
     const { moves } = returnGoods(db, 'build', id, { date, entryId, note: `unbuild ${id}`, because })
