@@ -95,8 +95,6 @@ export interface ItemLedger {
 }
 
 export interface LedgerMove extends StockMove {
-  /** Whether the goods only moved between locations. */
-  isTransfer: 0 | 1
   lots: PartOfLot[]
   runningQty: number
   runningValue: number
@@ -108,10 +106,9 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   let runningQty = 0
   let runningValue = 0
   const lotsOf = lotsOfMoves(db, id)
-  const moves = rows<StockMove & Pick<LedgerMove, 'isTransfer'>>(
+  const moves = rows<StockMove>(
     db,
-    `SELECT m.*, m.is_transfer IS 1 AS isTransfer FROM stock_moves m
-     WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id`,
+    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
     id,
     ...endsOf(period),
   ).map((move) => {

@@ -15,7 +15,6 @@ export interface TracedMove extends StockMove {
   bill_reference: string | null
   vendor_name: string | null
   location_code: string | null
-  isTransfer: 0 | 1
 }
 
 export interface LotHolder {
@@ -31,7 +30,7 @@ export function traceLot(db: Books, { lotId }: { lotId: number }) {
   const lot = existingLot(db, lotId)
   const moves = movesOfLot(db, lot.id)
   // Transfers between locations are left out. Goods that a void returned do not count as shipped.
-  const traded = moves.filter(({ isTransfer }) => !isTransfer)
+  const traded = moves.filter(({ is_transfer }) => !is_transfer)
   const receivedMilli = quantityIn(traded.filter(cameIn))
   const goingOut = traded.filter((move) => !cameIn(move))
   const shippedMilli = 0 - quantityIn(goingOut)
@@ -73,7 +72,7 @@ const movesOfLot = (db: Books, lotId: number): TracedMove[] =>
     db,
     `SELECT m.*, p.qty_milli, i.number AS invoice_number, i.status AS invoice_status, i.issue_date, i.customer_id,
        c.name AS customer_name, c.email AS customer_email, b.reference AS bill_reference, v.name AS vendor_name,
-       l.code AS location_code, m.is_transfer IS 1 AS isTransfer
+       l.code AS location_code
      FROM (
        SELECT id, qty_milli FROM stock_moves WHERE lot_id = @lotId
        UNION ALL SELECT move_id, qty_milli FROM move_lots WHERE lot_id = @lotId) p

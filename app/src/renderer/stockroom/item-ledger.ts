@@ -33,8 +33,8 @@ const KINDS: Record<string, string> = {
 }
 
 /** The kind of a movement in a word. */
-function whatHappened({ kind, isTransfer, build_id, invoice_id, note, qty_milli }: Move): string {
-  if (isTransfer) return 'moved'
+function whatHappened({ kind, is_transfer, build_id, invoice_id, note, qty_milli }: Move): string {
+  if (is_transfer) return 'moved'
   if (qty_milli === 0 && invoice_id !== null) return 'cost of sale'
   if (qty_milli === 0 && build_id === null) return 'corrected'
   if (build_id === null) return KINDS[kind] ?? kind
