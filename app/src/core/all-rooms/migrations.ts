@@ -4,6 +4,7 @@
  */
 import { tables as access } from '../access/tables'
 import { tables as assets } from '../assets/tables'
+import { followEarlierVoids } from '../banking/deciding'
 import { tables as banking } from '../banking/tables'
 import { tables as closing } from '../closing/tables'
 import { tables as customers } from '../customers/tables'
@@ -60,6 +61,7 @@ export function migrateAll(db: Books): void {
     makeTables(db, tables)
     markTransfers(db)
     followEntries(db)
+    followEarlierVoids(db)
     accountFor(db, 'undeposited')
     seedSettings(db)
     matchEarlierArrival(db)
