@@ -1794,4 +1794,72 @@ NEWFILEUID:NONE
       ['2026-10-14', 25000],
     ],
   },
+  {
+    name: 'what a processor kept, under a heading in no list, as the balance tells',
+    text: `Date,Customer,Gross,Processing costs,Balance after
+10/05/2026,Ann Reed,100.00,2.90,1097.10
+10/06/2026,Ben Cole,50.00,0.00,1147.10
+10/07/2026,Cy Dunn,80.00,2.32,1224.78
+10/08/2026,Paper,-20.00,0.00,1204.78`,
+    due: [
+      ['2026-10-05', 9710],
+      ['2026-10-06', 5000],
+      ['2026-10-07', 7768],
+      ['2026-10-08', -2000],
+    ],
+  },
+  {
+    name: 'a total below the rows, with a day of its own',
+    text: `Date;Text;Amount
+14/10/2026;Bakery;-4,20
+13/10/2026;Ann Reed;100,00
+31/10/2026;Total;95,80`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 10000],
+    ],
+  },
+  {
+    name: 'FR: fuel from a shop called "Total" in the last row',
+    text: `Date;Libellé;Montant
+14/10/2026;BOULANGERIE;-4,20
+13/10/2026;VIREMENT CLIENT A;100,00
+12/10/2026;TOTAL;-60,00`,
+    due: [
+      ['2026-10-14', -420],
+      ['2026-10-13', 10000],
+      ['2026-10-12', -6000],
+    ],
+  },
+  {
+    name: 'US: a payment that is still in process, without any balance',
+    text: `Date,Status,Description,Amount
+10/31/2026,Processing,HOTEL,-210.00
+10/14/2026,Posted,BOOKSHOP,-23.50
+10/10/2026,Posted,ANN REED,300.00`,
+    due: [
+      ['2026-10-14', -2350],
+      ['2026-10-10', 30000],
+    ],
+  },
+  {
+    name: 'what a shop had asked for, before what was paid',
+    text: `Date,Merchant,Authorised amount,Settled amount
+14/10/2026,Fuel station,-100.00,-61.35
+13/10/2026,Bookshop,-23.50,-23.50`,
+    due: [
+      ['2026-10-14', -6135],
+      ['2026-10-13', -2350],
+    ],
+  },
+  {
+    name: 'a company card, with each purchase before and after tax',
+    text: `Date,Supplier,Net amount,VAT,Gross amount
+14/10/2026,Paper and pens,-10.00,-2.00,-12.00
+13/10/2026,Bookshop,-23.50,0.00,-23.50`,
+    due: [
+      ['2026-10-14', -1200],
+      ['2026-10-13', -2350],
+    ],
+  },
 ]

@@ -29,10 +29,11 @@ export function findMoney(movements: Movements): MoneyPlaces {
   const columns = columnsOf(movements)
   const ways = waysOf(columns, movements)
   const balances = balancesAmong(columns)
-  const assumed = [...ways, ...lessFees(ways, columns), ...byChanges(ways, balances)]
+  const assumed = [...ways, ...byChanges(ways, balances)]
   const told = assumed.filter(({ isTold }) => isTold)
+  const likeliest = proven(assumed, balances, movements) ?? { ...NOWHERE, ...ways[0]?.places }
   return (
-    proven(assumed, balances, movements) ??
+    proven(lessAnything(likeliest, columns), balances, movements) ??
     proven(ledgerWays(ways, movements), balances, movements) ??
     proven(told, balances, { ...movements, courses: coursesOf([]) }) ?? {
       ...NOWHERE,
@@ -84,9 +85,16 @@ function balancesAmong(columns: MoneyColumn[]): number[] {
   return [...placesOf('balance', columns), ...unnamed.map(({ place }) => place)]
 }
 
-/** The same ways with a fee that comes off the amounts. Only a balance can prove that. */
-const lessFees = (ways: Way[], columns: MoneyColumn[]): Way[] =>
-  ways.flatMap((way) => placesOf('fee', columns).map((fee) => ({ ...way, places: { ...way.places, fee } })))
+/** These columns alone, and with any other for a fee, whatever it is called. Only a balance can prove that. */
+const lessAnything = (found: MoneyPlaces, columns: MoneyColumn[]): Way[] => {
+  const taken = Object.values(found)
+  const others = found.fee === null ? columns.filter((column) => hasMoney(column) && !taken.includes(column.place)) : []
+  return [found, ...others.map(({ place }) => ({ ...found, fee: place }))].map((places) => ({
+    places,
+    rank: 0,
+    isTold: true,
+  }))
+}
 
 /** The ways that leave open which way the money went, told by the changes of a balance. */
 const byChanges = (ways: Way[], balances: number[]): Way[] =>

@@ -15,8 +15,8 @@ export interface Way {
 export function waysThrough(columns: MoneyColumn[], sides?: SideColumn): Way[] {
   const withMoney = columns.filter(({ share }) => share > 0)
   const singles = withMoney.flatMap((column) => {
-    const isLikelier = isAfterFee(column, withMoney)
-    return singleWay(column, sides).map((way) => (isLikelier ? { ...way, rank: way.rank - 1 } : way))
+    const more = isAfterFee(column, withMoney) ? -1 : isBeforeTax(column, withMoney) ? 2 : 0
+    return singleWay(column, sides).map((way) => ({ ...way, rank: way.rank + more }))
   })
   return [...singles, ...namedPair(columns), ...unnamedPairs(withMoney), ...halfEmptyPairs(columns)]
 }
@@ -32,6 +32,19 @@ const isAfterFee = ({ cells }: MoneyColumn, columns: MoneyColumn[]): boolean =>
           cells.every(
             (cell, at) => (before.cells[at]?.cents ?? 0) - Math.abs(fee.cells[at]?.cents ?? 0) === cell?.cents,
           ),
+      ),
+  )
+
+/** Whether a column lacks the tax that another one includes. The whole was paid. */
+const isBeforeTax = (net: MoneyColumn, columns: MoneyColumn[]): boolean =>
+  columns.some(
+    (tax) =>
+      tax.kind === 'beside' &&
+      columns.some(
+        (whole) =>
+          whole !== net &&
+          whole !== tax &&
+          whole.cells.every((cell, at) => (net.cells[at]?.cents ?? 0) + (tax.cells[at]?.cents ?? 0) === cell?.cents),
       ),
   )
 
