@@ -129,8 +129,7 @@ export async function rateForm(worker: Answer<'workers:list'>[number]): Promise<
   await form({
     title: `What ${name} is paid`,
     body: html`${pay.fields}
-      ${rate}
-      <div class="row2">${earlier.map(({ amount }) => amount)}</div>
+      <div class="row2">${rate} ${earlier.map(({ amount }) => amount)}</div>
       ${note(
         'A change applies from now on. Everything already paid keeps its own arithmetic, so a raise today cannot restate a cheque written last month.',
       )}`,
