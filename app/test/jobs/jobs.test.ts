@@ -178,6 +178,23 @@ test('goods that a job has sold cost it what they cost, and those that its own b
   expect(jobProfit(db, { jobId })).toMatchObject({ goods: 0, margin: 0 })
 })
 
+test('a job has its part in a correction that several invoices share', () => {
+  const jobId = job()
+  createItem(db, { code: 'TILE', name: 'Tile', unitPrice: 900, revenueAccountCode: '4000' })
+  trackItem(db, { itemCode: 'TILE' })
+  const [, wrong = 0] = [5000, 5100].map((amount) => {
+    const lines = [{ itemCode: 'TILE', qty: 10_000, amount }]
+    return createBill(db, { vendorId: 1, billDate: '2026-03-01', lines, enter: true })
+  })
+  const lines = [{ itemCode: 'TILE', qty: 4000 }]
+  const sales = [1, 2].map(() => createInvoice(db, { customerId: 1, issueDate: '2026-03-02', lines, issue: true }))
+  tag('invoices', sales[0] ?? 0, jobId)
+  expect(jobProfit(db, { jobId }).goods).toBe(2020)
+  voidBill(db, wrong)
+  expect(value(db, 'SELECT COUNT(*) FROM stock_moves WHERE shared_entry_id IS NOT NULL')).toBe(2)
+  expect(jobProfit(db, { jobId }).goods).toBe(2000)
+})
+
 test('an entry of a bill that is corrected, reversed or restored changes the cost of no job', () => {
   const jobId = job()
   bill(30_000)
