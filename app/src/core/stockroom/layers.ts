@@ -22,7 +22,7 @@ export interface Taken {
   missingMilli: number
   missingCents: number
   /** What took them, with the cost of all its goods. */
-  by?: { cents: number }
+  by: { cents: number } | null
 }
 
 export interface Shelf {
@@ -51,20 +51,20 @@ export function take(shelf: Shelf, wanted: Wanted): Taken & Pick<Draw, 'from'> {
 
 function takeOldest(shelf: Shelf, { qty }: Wanted) {
   const { cost: cents, from, shortMilli: missingMilli } = drawOldest(shelf, qty)
-  return { qty, cents, missingMilli, missingCents: 0, from }
+  return { qty, cents, missingMilli, missingCents: 0, by: null, from }
 }
 
 function takeAverage(shelf: Shelf, { on, qty, isCounted }: Wanted) {
   const [whole, value] = mix(shelf, { on, qty })
-  if (whole === 0) return { qty, cents: 0, missingMilli: qty, missingCents: 0, from: [] }
+  if (whole === 0) return { qty, cents: 0, missingMilli: qty, missingCents: 0, by: null, from: [] }
   if (whole <= qty) {
     const cents = isCounted ? value : shareHalfUp(value, qty, whole)
-    return { qty, cents, missingMilli: qty - whole, missingCents: cents - value, from: [] }
+    return { qty, cents, missingMilli: qty - whole, missingCents: cents - value, by: null, from: [] }
   }
   // The value of a count is below 0 and rounded as such, so half a cent stays on the shelf.
   const cents = isCounted ? 0 - shareHalfUp(value, -qty, whole) : shareHalfUp(value, qty, whole)
   shelf.layers.unshift({ on: '', moveId: 0, qty: whole - qty, value: value - cents })
-  return { qty, cents, missingMilli: 0, missingCents: 0, from: [] }
+  return { qty, cents, missingMilli: 0, missingCents: 0, by: null, from: [] }
 }
 
 /** Takes all goods off the shelf that had come by a day, or everything if that is too little. Gives quantity and value. */
