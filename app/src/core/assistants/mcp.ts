@@ -5,6 +5,7 @@
 import { today } from '../dates'
 import type { EntryRow } from '../ledger/journal'
 import { disagreement } from '../ledger/sources'
+import type { EntryWarning } from '../ledger/warnings'
 import { mcpTools } from './tool-definitions'
 import { narrow, type Tool, toolNamed } from './tools'
 
@@ -116,15 +117,24 @@ type ToolAnswer =
 /** Runs a tool's operation, and returns the part of its answer that the tool declares. */
 export async function runTool(tool: Tool, sent: unknown, { handle }: Pick<Answering, 'handle'>): Promise<ToolAnswer> {
   const payload = narrow(tool, sent, today())
+  const behind = tool.changesEntry === 'corrected' ? await leftBehind(payload, handle) : []
   const answer = await handle(tool.op, tool.changesEntry ? { ...payload, keepsJob: true } : payload)
   if (answer.ok && tool.changesEntry) {
     const entry = await handle('entries:get', { id: payload.id })
-    const warning = entry.ok && disagreement(entry.data as EntryRow, tool.changesEntry === 'reversed')
+    const words = entry.ok && disagreement(entry.data as EntryRow, tool.changesEntry === 'reversed')
+    const warning = [words, ...behind].filter(Boolean).join(' ')
     return { ...answer, ...(warning && { warning }) }
   }
   if (!answer.ok || !tool.returns) return answer
   const data = answer.data as Record<string, unknown>
   return { ...answer, data: Object.fromEntries(tool.returns.map((key) => [key, data[key]])) }
+}
+
+/** What will not follow a correction, in sentences. */
+async function leftBehind(payload: Record<string, unknown>, handle: Answering['handle']): Promise<string[]> {
+  const checked = await handle('entry:check', { ...payload, excludeEntryId: payload.id })
+  const warnings = checked.ok ? (checked.data as EntryWarning[]) : []
+  return warnings.filter(({ key }) => key === 'stays_behind').map(({ message, detail }) => `${message} ${detail}`)
 }
 
 export const refused = (sentence: string): ToolResult => ({

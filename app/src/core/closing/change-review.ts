@@ -5,9 +5,11 @@ import { groupedBy } from '../grouping'
 import { type AccountType, everyAccount, isIncome } from '../ledger/accounts'
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
+import type { StaysBehind } from '../ledger/schema'
 import { copyOut } from './accountants-copy'
 import { checkReversals, type IncomingEntries, incomingOf, type Reversals, tradingEntries } from './change-entries'
 import { type ChangedEntry, type ChangedLine, type ChangeFile, readChanges, type SentChanges } from './change-file'
+import { leftBehind } from './left-behind'
 import { type PostedMeanwhile, postedMeanwhile } from './posted-meanwhile'
 
 export interface ChangeInspection extends Pick<ChangeFile, 'changeId' | 'token' | 'dividingDate' | 'exportedAt'> {
@@ -105,6 +107,8 @@ export interface ChangeReview extends ChangeInspection {
   entriesByDate: { date: string; memo: string; amount: number; lines: ChangedLine[] }[]
   /** What the owner has posted in the same period since the copy was made. */
   postedHere: PostedMeanwhile[]
+  /** What will not follow the changes, such as a deposit with a payment that they move to the bank. */
+  staysBehind: StaysBehind[]
 }
 
 export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
@@ -131,5 +135,6 @@ export function reviewChanges(db: Books, sent: SentChanges): ChangeReview {
       .map(({ date, memo, lines }) => ({ date, memo, amount: totalsOf(lines).debits, lines }))
       .sort((one, other) => compareDates(one.date, other.date)),
     postedHere: postedMeanwhile(db, entries),
+    staysBehind: leftBehind(db, incoming),
   }
 }

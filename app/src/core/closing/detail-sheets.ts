@@ -1,13 +1,15 @@
 /** The detailed workpapers: all unpaid invoices and bills by age, and every line of the ledger. */
 import { type AccountRow, everyAccount, onSide, type Side } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
+import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import type { Purpose } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
-import { apAging, voidedPayables } from '../purchasing/ageing'
-import { arAging, voidedReceivables } from '../sales/ageing'
+import { apAging, unlikePayables, voidedPayables } from '../purchasing/ageing'
+import { arAging, unlikeReceivables, voidedReceivables } from '../sales/ageing'
 import type { Cell } from '../table-files/sheet-writing'
 import { AGING_BUCKETS, type AgingReport, type Owed } from '../trade/ageing'
+import type { UnlikePayment } from '../trade/corrected-money'
 import type { WorkpaperPeriod } from './statement-sheets'
 import { bold, dated, FIRST_ROW, money, moneyIfAny, reckoned, type Schedule, sumOver } from './workpaper-sheet'
 
@@ -29,6 +31,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
       booked: bookedOn(db, 'receivables', 'debit', to),
       voided: voidedReceivables(db, to),
+      unlike: unlikeReceivables(db, to),
     },
   )
 
@@ -39,6 +42,7 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
     booked: bookedOn(db, 'payables', 'credit', to),
     voided: voidedPayables(db, to),
+    unlike: unlikePayables(db, to),
   })
 
 function bookedOn(db: Books, purpose: Purpose, side: Side, date: string): number | null {
@@ -56,12 +60,14 @@ interface AgeingSheet extends Pick<Schedule, 'title' | 'source'> {
   booked: number | null
   /** The part of it that is on documents which were voided later. */
   voided: number
+  /** The payments of which it has another amount. */
+  unlike: UnlikePayment[]
 }
 
 function ageingSheet<Document extends Owed>(
   { asOf, rows, buckets, total }: AgingReport<Document>,
   waitingOf: (document: Document) => Waiting,
-  { title, party, source, booked, voided }: AgeingSheet,
+  { title, party, source, booked, voided, unlike }: AgeingSheet,
 ): Schedule {
   const last = FIRST_ROW + rows.length - 1
   const lines = rows.map((document, at): Cell[] => {
@@ -92,7 +98,7 @@ function ageingSheet<Document extends Owed>(
     rows: [
       ...lines,
       [bold('Total'), null, null, null, ...sums, sumOver(TOTAL_COLUMN, FIRST_ROW, last, total)],
-      ...upToTheBooks(last + 1, total, { booked: booked ?? total, voided }),
+      ...upToTheBooks(last + 1, total, { booked: booked ?? total, voided, unlike }),
     ],
   }
 }
@@ -104,12 +110,16 @@ function ageingSheet<Document extends Owed>(
 function upToTheBooks(
   totalRow: number,
   total: number,
-  { booked, voided }: { booked: number; voided: number },
+  { booked, voided, unlike }: { booked: number } & Pick<AgeingSheet, 'voided' | 'unlike'>,
 ): Cell[][] {
   const before = [null, null, null, ...BUCKET_COLUMNS.map(() => null)]
   const reasons: [string, number][] = [
     ['Voided since, and owed on that day', voided],
-    ['Credit not used yet, and entries typed by hand', booked - total - voided],
+    ...unlike.map(({ name, date, cents }): [string, number] => [
+      `Payment of ${date} for ${name}, whose entry was changed`,
+      cents,
+    ]),
+    ['Credit not used yet, and entries typed by hand', booked - total - voided - sumOf(unlike, ({ cents }) => cents)],
   ]
   const explained = reasons.filter(([, cents]) => cents !== 0).map(([why, cents]) => [why, ...before, money(cents)])
   if (explained.length === 0) return []

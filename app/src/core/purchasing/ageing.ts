@@ -1,8 +1,9 @@
 /** What the business owes its vendors at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
+import { type UnlikePayment, unlikePayments } from '../trade/corrected-money'
 import { BALANCE } from '../trade/settling'
-import type { BillRow } from './bills'
+import { type BillRow, billPaid } from './bills'
 import { BILL_SUMS, UNPAID } from './totals'
 
 export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
@@ -29,3 +30,7 @@ export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBil
 
 /** What was owed at a date on bills that have been voided since: the balance sheet of that date has it. */
 export const voidedPayables = (db: Books, asOf: string): number => voidedSince(db, BILL_SUMS, 'bill_date', asOf)
+
+/** The payments that have another amount in the books than in this report. */
+export const unlikePayables = (db: Books, asOf: string): UnlikePayment[] =>
+  unlikePayments(db, 'bill_payments', billPaid, asOf)

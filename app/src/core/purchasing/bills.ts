@@ -2,6 +2,7 @@
 import { periodFrom, wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import type { SettledDocument } from '../trade/corrected-money'
 import type { AppliedCredit } from '../trade/credits'
 import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
@@ -102,6 +103,12 @@ export function existingBill(db: Books, id: number): BillView {
 /** What a bill is called: the vendor's name and the vendor's number for it. */
 export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' | 'reference'>): string =>
   reference ? `${vendor_name} ${reference}` : vendor_name
+
+/** A bill as its payments see it. */
+export function billPaid(db: Books, id: number): SettledDocument {
+  const bill = existingBill(db, id)
+  return { name: `the bill of ${nameOf(bill)}`, left: bill.totals.balance }
+}
 
 export interface ListedBill
   extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'status' | 'memo' | 'vendor_id'> {

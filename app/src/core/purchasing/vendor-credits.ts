@@ -1,9 +1,11 @@
 /** Reads credit notes from vendors, each with its money, which is summed from its lines and from the credit used. */
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
+import type { SettledDocument } from '../trade/corrected-money'
 import { type CreditUsed, creditUsed, isApplied, linesOfCredit, type NamedAccount } from '../trade/credits'
 import { type Mendable, moneyFor } from '../trade/moved-money'
 import { stoodOn } from '../trade/voiding'
+import { nameOf } from './bills'
 
 export interface VendorCreditRow {
   id: number
@@ -125,6 +127,12 @@ export function existingVendorCredit(db: Books, id: number): VendorCreditView {
   const credit = getVendorCredit(db, id)
   if (!credit) throw new Error(`No vendor credit ${id}`)
   return credit
+}
+
+/** A credit as its refunds see it. */
+export function creditRefunded(db: Books, id: number): SettledDocument {
+  const credit = existingVendorCredit(db, id)
+  return { name: `the credit of ${nameOf(credit)}`, left: credit.totals.remaining }
 }
 
 export interface VendorCreditListOptions extends RowRange {

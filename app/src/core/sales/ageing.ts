@@ -1,9 +1,10 @@
 /** What customers owe at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
+import { type UnlikePayment, unlikePayments } from '../trade/corrected-money'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { InvoiceRow } from './invoices'
-import { INVOICE_SUMS } from './totals'
+import { INVOICE_SUMS, invoicePaid } from './totals'
 
 export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date'>, Owed {
   customer_name: string
@@ -28,3 +29,7 @@ export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInv
 
 /** What was owed at a date on invoices that have been voided since: the balance sheet of that date has it. */
 export const voidedReceivables = (db: Books, asOf: string): number => voidedSince(db, INVOICE_SUMS, 'issue_date', asOf)
+
+/** The payments that have another amount in the books than in this report. */
+export const unlikeReceivables = (db: Books, asOf: string): UnlikePayment[] =>
+  unlikePayments(db, 'payments', invoicePaid, asOf)

@@ -1,6 +1,7 @@
 /** The money of credit notes. None of it is stored: it is summed anew from the lines and from the credit used. */
-import { type Books, row } from '../ledger/books'
+import { type Books, row, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
+import type { SettledDocument } from '../trade/corrected-money'
 import { type CreditUsed, creditUsed, isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
@@ -40,6 +41,12 @@ export function creditMemoTotals(db: Books, id: number): CreditMemoTotals {
   if (!sums) throw new Error(`No credit note ${id}`)
   return creditTotalsOf(sums)
 }
+
+/** A credit note as its refunds see it. */
+export const creditRefunded = (db: Books, id: number): SettledDocument => ({
+  name: `credit note ${value(db, 'SELECT number FROM credit_memos WHERE id = ?', id)}`,
+  left: creditMemoTotals(db, id).remaining,
+})
 
 export function creditTotalsOf(sums: CreditSums): CreditMemoTotals {
   const totals = documentTotals(sums)

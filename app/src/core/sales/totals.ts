@@ -1,7 +1,8 @@
 /** The money of invoices. None of it is stored: it is summed anew from the lines, the payments and the credit. */
-import { type Books, row } from '../ledger/books'
+import { type Books, row, value } from '../ledger/books'
 import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
+import type { SettledDocument } from '../trade/corrected-money'
 import { isApplied } from '../trade/credits'
 import type { Settlement } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
@@ -95,6 +96,12 @@ export function invoiceTotals(db: Books, id: number): InvoiceTotals {
   if (!sums) throw new Error(`No invoice ${id}`)
   return totalsOf(sums)
 }
+
+/** An invoice as its payments see it. */
+export const invoicePaid = (db: Books, id: number): SettledDocument => ({
+  name: `invoice ${value(db, 'SELECT number FROM invoices WHERE id = ?', id)}`,
+  left: invoiceTotals(db, id).balance,
+})
 
 export function totalsOf(sums: InvoiceSums): InvoiceTotals {
   const { paid, credited, written_off: writtenOff = 0 } = sums

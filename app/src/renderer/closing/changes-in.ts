@@ -7,6 +7,7 @@ import {
   confirmBox,
   deed,
   done,
+  finding,
   follow,
   html,
   live,
@@ -86,6 +87,7 @@ const findingsOf = (review: Review, leaveOut: (copyIds: number[]) => Promise<voi
         )
   }
   ${review.accounts.length > 0 && accountsOfChanges(review)}
+  ${review.staysBehind.map(({ message, detail }) => finding('high', message, detail))}
   ${review.postedHere.length > 0 && postedInBoth(review, leaveOut)}
   ${review.leftOut.length > 0 && staysBehind(review)}`
 

@@ -37,6 +37,7 @@ declare module '../screens' {
 
 type Waiting = Answer<'deposits:waiting'>
 type Deposit = Answer<'deposits:list'>[number]
+type Changed = Answer<'deposits:check'>['changed'][number]
 
 const DEPOSITS_MAX = 15
 
@@ -55,8 +56,16 @@ actions.deposits = async () => {
   }
 }
 
-function disagreement({ account, ledger, listed, difference, broughtIn }: Answer<'deposits:check'>): Markup {
+function disagreement({ account, ledger, listed, difference, broughtIn, changed }: Answer<'deposits:check'>): Markup {
   const name = `${account.code} ${account.name}`
+  if (changed.length) {
+    return note(
+      html`<b>${name} is off by ${money(Math.abs(difference))},</b> because of entries that were changed after the money was
+        banked. Correct them back in the Journal, or void the deposit and bank what is left.
+        <ul>${changed.map((each) => html`<li>${bankedAs(each)}: ${money(each.amount_cents)}</li>`)}</ul>`,
+      'bad',
+    )
+  }
   if (difference > 0 && difference <= broughtIn) {
     return note(
       html`<b>${money(difference)} in ${name} came with your opening balance:</b> money that you had not taken to the bank
@@ -71,6 +80,11 @@ function disagreement({ account, ledger, listed, difference, broughtIn }: Answer
     'bad',
   )
 }
+
+const bankedAs = ({ kind, number, customer_name, deposit_date }: Changed): string =>
+  kind === 'deposit'
+    ? `The deposit of ${deposit_date}`
+    : `The ${kind} for ${number}, ${customer_name}, on the deposit of ${deposit_date}`
 
 function waitingPanel({ account, rows, total }: Waiting): Markup {
   const payments = ticks(rows)
