@@ -253,3 +253,26 @@ test('wages that the bank shows one by one leave the queue with their pay run, a
   await click('Post')
   await sees('Every imported row has been dealt with.')
 })
+
+test('one sum from the bank that pays two invoices is recorded on both in one step', async ({ program }) => {
+  const { click, sees, ask, answers } = program
+  await program.createCompany()
+  const customerId = await ask('customers:create', { name: 'Hollis Property Management' })
+  for (const unitPrice of [100_000, 143_246]) {
+    const lines = [{ description: 'Painting', unitPrice, revenueAccountCode: '4000' }]
+    await ask('invoices:issue', {
+      id: await ask('invoices:create', { customerId, issueDate: '2026-10-01', lines }),
+    })
+  }
+  await click('Bank and card')
+  answers.files = [statement(program, '2026-10-12;HOLLIS PROPERTY MGMT;2432.46;')]
+  await click('Import a statement')
+  await click('Import')
+  await sees('looks like invoices 1001 and 1002, Hollis Property Management')
+  await click('Record it')
+  await sees('One line on the bank')
+  await click('Record payments')
+  await sees('Payments recorded.')
+  await expect.poll(() => ask('import:queue')).toMatchObject({ waiting: 0, ignored: 1 })
+  expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 0])
+})

@@ -24,9 +24,11 @@ import {
 } from './expected'
 import { rowsBeforeOpening } from './opening-balance'
 import { partPayments } from './part-payments'
+import { severalInvoices } from './several-invoices'
 import { payoutOf, saysDeposit, saysPayout, slipsFor, totalOf } from './slips'
 
-export interface Belonging extends Pick<Counterpart, 'kind' | 'name' | 'entryId'> {
+export interface Belonging extends Pick<Counterpart, 'name' | 'entryId'> {
+  kind: Counterpart['kind'] | 'invoices'
   /** What the row belongs to: one thing, or several payments that were taken to the bank together. */
   ids: number[]
   /** Whether the money is in the books already, so that the row is only set aside. */
@@ -60,6 +62,7 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
   answer(likeliest(left(rows), money), asItself)
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
+  answer(severalInvoices(left(atBank), money.owed), asSeveral)
   answer(slipsFor(left(atBank), money.held, slipOf), asDeposit)
   answer(partPayments(left(atBank), money.owed), asPart)
   answer(slipsFor(left(atBank), money.held, payoutOf), asDeposit)
@@ -167,6 +170,17 @@ const asItself = ({ kind, id, name, entryId }: Counterpart): Belonging => ({
 })
 
 const asPart = (document: Counterpart): Belonging => ({ ...asItself(document), name: `a part of ${document.name}` })
+
+function asSeveral(invoices: Counterpart[]): Belonging {
+  const numbers = invoices.map(({ number }) => number)
+  return {
+    kind: 'invoices',
+    ids: invoices.map(({ id }) => id),
+    name: `invoices ${numbers.slice(0, -1).join(', ')} and ${numbers.at(-1)}, ${invoices[0]?.party}`,
+    entryId: null,
+    isInBooks: false,
+  }
+}
 
 function asDeposit(slip: HeldPayment[], { amount }: ToldRow): Belonging {
   const waits = slip.length === 1 ? 'waits' : 'wait'
