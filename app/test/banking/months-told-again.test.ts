@@ -31,6 +31,7 @@ test.each([
   ['a day later', { daysLater: 1, since: 0 }],
   ['a day earlier', { daysLater: -1, since: 0 }],
   ['a day earlier, from the last week on', { daysLater: -1, since: CONNECTED_ON - 7 }],
+  ['a day later, from two days before on', { daysLater: 1, since: CONNECTED_ON - 2 }],
   ['as before, but only what is new', { daysLater: 0, since: CONNECTED_ON }],
 ])('a bank that tells its movements %s, brings in each once, and nothing is asked', async (_, { daysLater, since }) => {
   for (let seed = 1; seed <= 8; seed++) {

@@ -90,22 +90,23 @@ function compareDays(known: KnownRow[], fresh: StatementRow[]): Agreement {
   const earlier = known.filter(({ isFromEarlier, amount }) => isFromEarlier && amount)
   const ways = [0, 1, -1].map((daysLater) => compareShifted(earlier, fresh, daysLater))
   // An amount that is paid every day agrees in each way, and tells nothing.
-  const signs = ways.map(({ agreeing }, way) =>
-    agreeing.filter(({ amount }) => !ways.some(({ amounts }, other) => other !== way && amounts.has(amount))),
-  )
-  const best = [1, 2].reduce((one, other) => {
-    const [more, own = []] = [signs[one]?.length ?? 0, signs[other]]
-    return own.length > more && daysOf(own) > 1 ? other : one
-  }, 0)
-  const { daysLater, told, agreeing } = ways[best] as Shifted
-  return { daysLater, days: agreeing.length < told * SHARE_TOLD_AGAIN ? 0 : daysOf(agreeing) }
+  const signsOf = (way: Shifted): number =>
+    way.agreeing.filter(({ amount }) => ways.every((other) => other === way || !other.amounts.has(amount))).length
+  const [likeliest] = ways.filter(isToldAgain).sort((one, other) => signsOf(other) - signsOf(one))
+  return { daysLater: likeliest?.daysLater ?? 0, days: likeliest?.days ?? 0 }
 }
+
+/**
+ * Whether a connection tells again what was told before. Where it goes on after another one, they can agree by chance on
+ * the last day and, if it dates differently, on the one beside that.
+ */
+const isToldAgain = ({ daysLater, days, told, agreeing }: Shifted): boolean =>
+  days > 2 || (days > Math.abs(daysLater) && agreeing.length >= told * SHARE_TOLD_AGAIN)
 
 const daysOf = (rows: StatementRow[]): number => new Set(rows.map(({ date }) => date)).size
 
 /** What a new connection tells, compared with what was told before as if that were dated later by some days. */
-interface Shifted {
-  daysLater: number
+interface Shifted extends Agreement {
   /** How many movements were told before of the time of which the new connection tells. */
   told: number
   /** The new rows that have the day and amount of one of them, and all their amounts. */
@@ -125,7 +126,8 @@ function compareShifted(earlier: KnownRow[], fresh: StatementRow[], daysLater: n
     left.set(keyOf(row), count - 1)
     return count > 0
   })
-  return { daysLater, told: before.length, agreeing, amounts: new Set(agreeing.map(({ amount }) => amount)) }
+  const amounts = new Set(agreeing.map(({ amount }) => amount))
+  return { daysLater, days: daysOf(agreeing), told: before.length, agreeing, amounts }
 }
 
 const keyOf = ({ date, amount }: Pick<StatementRow, 'date' | 'amount'>): string => `${date} ${amount}`

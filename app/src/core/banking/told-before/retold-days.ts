@@ -3,15 +3,23 @@
  * only what is new. Its movements must not be taken for those of the days before, however alike they are.
  */
 import { type Books, rows } from '../../ledger/books'
-import { LAST_DATE } from '../../ledger/ranges'
 import { IS_FED } from '../bank-rows'
 import { DAYS_APART } from '../matching/movements'
+
+/** A day of the time of which a new connection tells. */
+interface ToldDay {
+  day: string
+  /** Whether a movement is known that it has told after an earlier connection. */
+  isToldAgain: 0 | 1
+  /** Whether it tells nothing that could be one of the movements of which an earlier one had told. */
+  isLeftOut: 0 | 1
+}
 
 /** Whether a connection may have told again what an earlier one had told of a day. */
 export function retoldBy(db: Books, accountId: number, connection: string): (day: string) => boolean {
   // A row has the names of all connections that have told of it, the first of them in the first place.
   const placeIn = (row: string) => `instr(' ' || ${row}.connection || ' ', @connection)`
-  const days = rows<{ day: string; isToldAgain: 0 | 1; isLeftOut: 0 | 1 }>(
+  const days = rows<ToldDay>(
     db,
     `WITH fed AS MATERIALIZED (
        SELECT r.id, txn_date, amount_cents, ${placeIn('r')} AS place
@@ -27,8 +35,7 @@ export function retoldBy(db: Books, accountId: number, connection: string): (day
     { accountId, connection: ` ${connection} `, before: `-${DAYS_APART} days`, after: `+${DAYS_APART} days` },
   )
   // Who tells of several days again tells of all that follow. Otherwise a day is told as a whole, or not at all.
-  const since = days[0]?.day ?? LAST_DATE
-  if (days.filter(({ isToldAgain }) => isToldAgain).length > 1) return (day) => day >= since
-  const leftOut = new Set(days.flatMap(({ day, isLeftOut }) => (isLeftOut ? [day] : [])))
-  return (day) => day >= since && !leftOut.has(day)
+  const tellsAgain = days.filter(({ isToldAgain }) => isToldAgain).length > 1
+  const retold = new Set(days.filter(({ isLeftOut }) => tellsAgain || !isLeftOut).map(({ day }) => day))
+  return (day) => retold.has(day)
 }
