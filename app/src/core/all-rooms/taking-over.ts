@@ -53,7 +53,7 @@ function writeAnew(from: string, to: string, isLook = false): TakenOver {
 }
 
 /** Rows that are written in their order need little memory, and the program would keep it long after that. */
-const saveMemory = (db: Database.Database, file = 'main') => db.pragma(`${file}.cache_size = -8000`)
+const saveMemory = (db: Database.Database, file = 'main') => db.pragma(`${file}.cache_size = -2000`)
 
 const lastPosted = (db: Books): string | null =>
   value(db, 'SELECT created_at FROM journal_entries ORDER BY id DESC LIMIT 1')

@@ -60,8 +60,10 @@ export function openCompany(path: string, opening: Opening = {}): Books {
     if (tables && isBeyond(db, tables)) throw new WrittenByNewer(LOOK_ONLY)
     if (allowed && !isTakenOver && !isOwn(db, allowed))
       throw new FromElsewhere('This company file comes from elsewhere.')
+    // Making indexes takes as much again, and is no quicker with more.
+    db.pragma('cache_size = -8000')
     transact(db, () => migrateLedger(db))
-    // Enough memory for the index that reports sum, even in ten years of books. Making indexes would take as much again.
+    // Enough memory for the index that reports sum, even in ten years of books.
     db.pragma('cache_size = -48000')
     emptyJournal(db)
     return db
