@@ -28,12 +28,14 @@ interface Compared {
   alsoPaid: Moved[]
   /** Gives the days of the bank's rows that wait for a person. */
   waiting: () => string[]
+  /** Gives the last day of which the bank has told, or null. */
+  toldThrough: () => string | null
   /** Whether an entry may have been there before another. */
   mayBeEarlier: (money: Moved) => boolean
 }
 
 /** How often such money was recorded around a day, and how often the bank tells of it. */
-function countsOf({ recorded, alsoPaid, waiting }: Compared) {
+function countsOf({ recorded, alsoPaid, waiting, toldThrough }: Compared) {
   const all = sorted(recorded)
   const untold = sorted([...recorded, ...alsoPaid].filter(({ isTold }) => !isTold))
   const entries = new Set(recorded.map(({ id }) => id))
@@ -51,11 +53,17 @@ function countsOf({ recorded, alsoPaid, waiting }: Compared) {
       const found = same.filter((each) => first <= each && each <= last).length
       return countIn(untold, first, last) - found > countIn(told, first, last)
     },
-    /** Whether some also moved in between, or as long before: then it is paid regularly. */
-    isRegular: (day: number, later: Moved): boolean => {
+    /**
+     * Whether money that came days later is rather the next payment: it recurs, or comes whole weeks later, or some also
+     * moved in between or as long before. But once the bank has told of its day, and not of it, there was none.
+     */
+    isNext(day: number, later: Moved): boolean {
       const on = dayNumber(later.date)
       const between = countIn(all, day + 1, on) - (entries.has(later.id) ? 1 : 0)
-      return between > 0 || countIn(all, 2 * day - on - 1, 2 * day - on + 1) > 0
+      const before = countIn(all, 2 * day - on - 1, 2 * day - on + 1)
+      const isUsual = later.source === 'recurring' || (on - day) % 7 === 0 || between > 0 || before > 0
+      // A cheque may be cashed much later.
+      return isUsual && (Boolean(later.written) || dayNumber(toldThrough() ?? '') < on + DAYS_APART)
     },
     areSame: (day: number) => same.push(day),
   }
@@ -64,7 +72,7 @@ function countsOf({ recorded, alsoPaid, waiting }: Compared) {
 export type EqualMoney = ReturnType<typeof equalMoney>
 
 export function equalMoney(compared: Compared) {
-  const { isTooMuch, isRegular, areSame } = countsOf(compared)
+  const { isTooMuch, isNext, areSame } = countsOf(compared)
   /** By day and source. An entry is taken out once a later one has its money. */
   const earlier: Map<string, Moved[]> = groupedBy(
     compared.recorded.filter((money) => mayGiveWay(money) && compared.mayBeEarlier(money)),
@@ -75,11 +83,10 @@ export function equalMoney(compared: Compared) {
   function earlierOn(day: number, later: Moved): Moved[] {
     const on = dayNumber(later.date)
     const isNearDay = Math.abs(on - day) <= DAYS_APART
-    // What is paid each week comes again a week later, or in the same way.
-    if (!isNearDay && day < on && (later.source === 'recurring' || isRegular(day, later))) return []
+    // What is paid each week comes again in the same way.
     const others = sources.filter((source) => source !== later.source)
     const there = others.flatMap((source) => earlier.get(`${day} ${source}`) ?? [])
-    if (!there.length || !isTooMuch(day, on)) return []
+    if (!there.length || !isTooMuch(day, on) || (!isNearDay && day < on && isNext(day, later))) return []
     return there.filter(
       (money) =>
         money.id < later.id &&

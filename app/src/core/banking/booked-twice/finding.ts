@@ -195,11 +195,15 @@ function moneyLike(db: Books, payments: Payment[], mayBeEarlier: (money: Moved) 
         recorded: alike.get(key) ?? [],
         alsoPaid: own.filter(({ isLine }) => !isLine),
         waiting: () => waiting(key),
+        toldThrough: () => toldThrough(db, own[0].accountId),
         mayBeEarlier,
       }),
     ]),
   )
 }
+
+const toldThrough = (db: Books, accountId: number): string | null =>
+  value(db, 'SELECT MAX(txn_date) FROM bank_rows WHERE account_id = ?', accountId)
 
 /** The rows that wait, without those that tell again of what another has told. */
 function waitingNow(db: Books) {
