@@ -16,7 +16,9 @@ import {
   defaultLocation,
   listLocations,
   type NewLocation,
+  nextDefault,
   placeAhead,
+  readLocation,
   setDefaultLocation,
 } from '../core/stockroom/locations'
 import { createLot, setLotTracked } from '../core/stockroom/lots'
@@ -60,10 +62,13 @@ export const stockroom = {
   'loc:list': onBooks(listLocations),
   'loc:default': onBooks((db) => defaultLocation(db)),
   'loc:create': reachingOut(async (db, location: NewLocation) => {
+    // Whoever is refused has changed nothing.
+    readLocation(db, location)
     if (location.isDefault) await inTurns(db, placeAhead(db))
     return createLocation(db, location)
   }),
   'loc:setDefault': reachingOut(async (db, asked: ByLocationId) => {
+    nextDefault(db, asked)
     await inTurns(db, placeAhead(db, asked))
     return setDefaultLocation(db, asked)
   }),

@@ -96,4 +96,4 @@ test('books whose computer is lost come back from a sealed copy and the paper', 
   await another.sees('These are the books of Harbour Bakery')
   await another.quit()
   rmSync(elsewhere, { recursive: true, force: true })
-}, 120_000)
+})

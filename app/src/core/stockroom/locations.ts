@@ -44,8 +44,8 @@ export function existingLocation(db: Books, id: number): LocationRow {
   return location
 }
 
-/** Creates a location, and returns its id. The first one always becomes the default. */
-export function createLocation(db: Books, location: NewLocation): number {
+/** Reads a new location, or says why there can be none like it. */
+export function readLocation(db: Books, location: NewLocation): Pick<LocationRow, 'code' | 'name' | 'address'> {
   const code = nameFrom(location.code, 'A location needs a short code. It is what goes on a transfer').toUpperCase()
   if (!/^[A-Z0-9][A-Z0-9 ._-]*$/.test(code)) {
     throw new Error('A location code can only be letters, numbers, spaces, dots, dashes and underscores')
@@ -55,21 +55,31 @@ export function createLocation(db: Books, location: NewLocation): number {
   if (value(db, 'SELECT 1 FROM locations WHERE code = ?', code) !== null) {
     throw new Error(`There is already a location coded ${code}`)
   }
-  return transact(db, () => {
+  return { code, name, address }
+}
+
+/** Creates a location, and returns its id. The first one always becomes the default. */
+export const createLocation = (db: Books, location: NewLocation): number =>
+  transact(db, () => {
     const before = defaultLocation(db)
-    const id = insert(db, 'locations', { code, name, address })
+    const id = insert(db, 'locations', readLocation(db, location))
     if (location.isDefault || !before) makeDefault(db, id, before)
     return id
   })
-}
 
 export interface ByLocationId {
   locationId: number
 }
 
-export function setDefaultLocation(db: Books, { locationId }: ByLocationId): true {
-  const { id, code, archived_at } = existingLocation(db, locationId)
-  if (archived_at) throw new Error(`${code} is archived and cannot be the default`)
+/** The location that is to become the default, or why it cannot. */
+export function nextDefault(db: Books, { locationId }: ByLocationId): LocationRow {
+  const location = existingLocation(db, locationId)
+  if (location.archived_at) throw new Error(`${location.code} is archived and cannot be the default`)
+  return location
+}
+
+export function setDefaultLocation(db: Books, asked: ByLocationId): true {
+  const { id } = nextDefault(db, asked)
   transact(db, () => makeDefault(db, id, defaultLocation(db)))
   return true
 }
