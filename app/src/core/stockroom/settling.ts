@@ -70,7 +70,7 @@ function movingGoods<Move extends NewMove>(
   for (const move of moves) record(move)
   for (const [itemId, [move]] of items) {
     // What a count has found on its day stays, so the costs that it changes go on the last one.
-    const counted = { ...settling, date: lastMoveOn(db, itemId), isCount: true }
-    settleCosts(db, itemId, isCount(move) ? counted : settling)
+    const counted = isCount(move) ? { date: lastMoveOn(db, itemId), isCount: true } : {}
+    settleCosts(db, itemId, { ...settling, ...counted })
   }
 }
