@@ -128,6 +128,30 @@ test('two payments are banked as one line, and taken back', async ({ program }) 
   await hides('does not agree')
 })
 
+test('whoever moves the entry of a banked payment to the bank is warned, and the deposits say what came of it', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, hides, ask } = program
+  await program.createCompany()
+  await sell(program, 'Grand Pier Hotel', [10_000], '1100')
+  await ask('deposits:create', { date: '2026-03-15', paymentIds: [1] })
+  await click('Journal')
+  await click('Payment on invoice 1001, Grand Pier Hotel')
+  await click('Correct')
+  await fill('Account', '1000')
+  await sees('The payment on invoice 1001 went to the bank with the deposit of 2026-03-15.')
+  await press('Control+Enter')
+  await click('Post it all the same')
+  await sees('Corrected.')
+  await click('Bank and card')
+  await sees('1100 Undeposited Funds is off by 110.00,')
+  await sees('The payment for 1001, Grand Pier Hotel, on the deposit of 2026-03-15: -110.00')
+  await click('Void')
+  await fill('Why', 'It went there by itself')
+  await click('Void it')
+  await hides('is off by')
+})
+
 test('the tax return is read on both bases, and the statements are run and filed', async ({ program }) => {
   const { click, fill, press, sees, rows, company } = program
   await program.createCompany()

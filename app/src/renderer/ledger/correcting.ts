@@ -1,6 +1,7 @@
-/** Asks before the person corrects an entry that belongs to a document. */
+/** Asks before the person corrects an entry to which something else belongs, such as a document. */
 import { disagreement } from '../../core/ledger/sources'
-import { confirmBox } from '../frame'
+import type { EntryDraft } from '../../core/ledger/warnings'
+import { api, confirmBox, mayPostDespite } from '../frame'
 
 /**
  * Whether an entry may be corrected. If it belongs to a document, the person has to confirm that the document will not
@@ -11,4 +12,12 @@ export async function mayCorrect(entry: { source: string; memo: string }): Promi
   if (!warning) return true
   const question = `This entry was made by a document: ${entry.memo}.\n\nIt can be corrected here. ${warning}`
   return confirmBox(question, { yes: 'Correct it all the same', danger: true })
+}
+
+/** Asks about what belongs to the entry and will not follow this correction. */
+export async function askAboutTheRest(correction: EntryDraft): Promise<void> {
+  const warnings = await api('entry:check', correction)
+  const behind = warnings.filter(({ key }) => key === 'stays_behind')
+  if (await mayPostDespite(behind.map(({ message, detail }) => `${message} ${detail}`))) return
+  throw new Error('Nothing was posted.')
 }

@@ -1,6 +1,7 @@
 /** The form for a new journal entry, or for correcting one. It can be filled in without the mouse. */
 import type { EntryLine } from '../../core/ledger/journal'
 import { actions, api, CTRL, dateField, entryDay, form, html, read, textField } from '../frame'
+import { askAboutTheRest } from './correcting'
 import { entryLines, isWhole } from './entry-lines'
 import { entryWarnings } from './entry-warnings'
 
@@ -38,8 +39,11 @@ export async function entryForm(preset?: CorrectionPreset): Promise<boolean> {
     hint: `${CTRL}+Enter to post`,
     yes: 'Post',
     isReady: () => isWhole(lines.lines),
-    submit: async () =>
-      id ? api('entries:correct', { id, ...entry(), reverseOn, keepsJob: true }) : api('entries:post', entry()),
+    async submit() {
+      if (!id) return api('entries:post', entry())
+      await askAboutTheRest({ ...entry(), excludeEntryId: id })
+      return api('entries:correct', { id, ...entry(), reverseOn, keepsJob: true })
+    },
     done: id ? 'Corrected.' : 'Posted.',
   })
   return posted !== null
