@@ -85,11 +85,6 @@ export interface DraftCorrection {
 
 export type Tables = Record<string, Table>
 
-/** SQL that finds which ids in a column, which has a JSON list of them, belong to a row of that table. */
-export const idsIn = (column: string, table: string): string =>
-  `SELECT json_group_array(value) FROM json_each(IIF(json_valid(${column}), ${column}, '[]'))
-   WHERE value IN (SELECT id FROM ${table})`
-
 const declared = new WeakMap<Books, Tables>()
 
 /** The declaration of a table, or null. A table name from outside must be found here before it is put into a query. */
