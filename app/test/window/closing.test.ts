@@ -263,6 +263,8 @@ test('an accountant works in the copies of several clients, and an owner brings 
   await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
   const rent = await post(program, '2025-11-04', 'Rent', ['6600', '1000'], 30_000)
   await post(program, '2026-02-04', 'Rent', ['6600', '1000'], 30_000)
+  const archived = (await ask('accounts:list')).find(({ code }) => code === '6600')
+  await ask('accounts:archive', { id: archived?.id ?? 0 })
   await click('Close the books')
   await click("Accountant's copy")
   await fill('Dividing date', '12/31/25')
@@ -304,8 +306,9 @@ test('an accountant works in the copies of several clients, and an owner brings 
   await accountant.sees('Reversed.')
   await accountant.press('Escape')
   await accountant.press('Control+J')
-  await accountant.fill('Memo', 'Depreciation')
-  await accountant.fill('Account', '6850')
+  await accountant.fill('Memo', 'Rent owed')
+  // Only the owner can use an account again, but their books take what comes back.
+  await accountant.fill('Account', '6600')
   await accountant.fill('Debit', '50')
   await accountant.fill('Account', '1510', 1)
   await accountant.click('Balance it')
@@ -331,7 +334,7 @@ test('an accountant works in the copies of several clients, and an owner brings 
   await owner.click('Bring it in')
   await owner.sees('1 entry brought in.')
   expect((await owner.ask('entries:list', { to: '2025-12-31' }))[0]).toMatchObject({
-    memo: 'Depreciation',
+    memo: 'Rent owed',
     source: 'accountant',
   })
   await owner.click("Accountant's copy")
