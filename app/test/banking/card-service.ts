@@ -15,6 +15,7 @@ export function cardRoutes() {
     'POST /api/card/connect': ({ body }) => {
       const { processor, ...key } = JSON.parse(body)
       if (key.key?.startsWith('sk_')) throw new Refused(400, { error: 'That is a secret key. Make a restricted one.' })
+      if (key.key === 'revoked') throw new Refused(409, { error: 'gone', code: 'KEY_REJECTED' })
       state.keys.set(processor, key)
       return { ok: true }
     },
