@@ -19,9 +19,10 @@ export function payTogether(db: Books, { payments, bankCode, ...paid }: PaidToge
   const each = listFrom(payments, 'Say which invoices were paid')
   return transact(db, () => {
     const { code: depositAccountCode } = accountFor(db, 'undeposited')
-    const paymentIds = each.map(({ invoiceId, amount }) =>
-      recordPayment(db, { ...paid, invoiceId, amount, depositAccountCode }),
-    )
+    const paymentIds = each.map((payment) => {
+      const { invoiceId, amount } = payment ?? {}
+      return recordPayment(db, { ...paid, invoiceId, amount, depositAccountCode })
+    })
     return createDeposit(db, { date: paid.date, bankCode, paymentIds, reference: textOf(paid.reference) })
   })
 }
