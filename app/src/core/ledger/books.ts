@@ -170,8 +170,8 @@ export function markBeforehand(db: Books): void {
 /** Long work in small steps, each of which leaves the books in order. A `yield` stands between two of them. */
 export type Steps<Result> = Generator<undefined, Result, undefined>
 
-/** Nobody notices a wait of this length. */
-const TURN_MS = 40
+/** What it has changed is then written to the disk, which takes as long again. */
+const TURN_MS = 25
 
 /**
  * Does long work in several transactions, and lets others have their turn in between. What is done stays, even if the
