@@ -48,19 +48,33 @@ disposeForm.comesTo = 'assets:chargeAndDispose' as const
 
 /** The months of depreciation that are due by a day, and how many of them are in the closed period. */
 async function monthsDue(assetId: number, asOf: string) {
-  const [due, lock] = await Promise.all([api('assets:due', { asOf }), api('lock:get')])
-  const mine = due.filter((month) => month.assetId === assetId)
+  const [due, byHand, lock] = await Promise.all([
+    api('assets:due', { asOf }),
+    api('assets:byHand', { asOf }),
+    api('lock:get'),
+  ])
+  const [mine, twice] = [due, byHand].map((months) => months.filter((month) => month.assetId === assetId)) as [
+    typeof due,
+    typeof byHand,
+  ]
   const open = mine.filter(({ periodEnd }) => periodEnd > (lock ?? ''))
-  return { open: open.length, closed: mine.length - open.length, lock }
+  return { open: open.length, closed: mine.length - open.length, twice: twice.length, lock }
 }
 
-const wordsOn = ({ open, closed, lock }: Awaited<ReturnType<typeof monthsDue>>): Markup => html`${
+const wordsOn = ({ open, closed, twice, lock }: Awaited<ReturnType<typeof monthsDue>>): Markup => html`${
   open > 0 && html`<p>${counted(open, 'month')} of depreciation due by then will be charged first.</p>`
 }
   ${
     closed > 0 &&
     note(
       `${counted(closed, 'month')} that ${closed === 1 ? 'was' : 'were'} never charged ${closed === 1 ? 'lies' : 'lie'} in the closed period, through ${lock}. What they would have charged stays in the gain or the loss.`,
+      'warn',
+    )
+  }
+  ${
+    twice > 0 &&
+    note(
+      `${counted(twice, 'month')} of it ${twice === 1 ? 'was' : 'were'} posted in the journal already. Press “Count it” on the screen behind first, or that is charged twice.`,
       'warn',
     )
   }`
