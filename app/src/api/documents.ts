@@ -11,6 +11,7 @@ import { isReadable, USUAL_EXTENSIONS } from '../core/documents/file-types'
 import { isFiled, type NewDocument } from '../core/documents/filing'
 import { readSentFile, type SentFile } from '../core/documents/sent-file'
 import { verifyDocuments } from '../core/documents/verifying'
+import { transactCall } from '../core/done-once'
 import { pathInside, realPath } from '../core/folder/files'
 import { type ById, besideBooks, type Engine, onBooks } from './engine'
 import { outsider } from './outsiders'
@@ -33,7 +34,7 @@ export const documents = {
   'docs:attachBytes'(engine: Engine, { filename, base64, targetType, targetId, kind, date }: Attaching & SentFile) {
     const { db, dir: companyDir } = engine.requireCompany()
     const file = readSentFile({ filename, base64 })
-    return attachDocument(db, { companyDir, ...file, targetType, targetId, kind, date })
+    return transactCall(db, () => attachDocument(db, { companyDir, ...file, targetType, targetId, kind, date }))
   },
 
   'docs:paper': onBooks(markPaperReceipt),

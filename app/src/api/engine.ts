@@ -7,7 +7,7 @@ import { transactCall } from '../core/done-once'
 import type { Look } from '../core/folder/books-copy'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'
 import type { Host } from '../core/host'
-import { type Books, getMeta, markBeforehand } from '../core/ledger/books'
+import { type Books, getMeta } from '../core/ledger/books'
 import type { ApiDescription } from '../core/local-api/description'
 import { type Edited, refuseIfChanged } from './changed-meanwhile'
 import type { LocalApi } from './local-api-running'
@@ -166,13 +166,6 @@ export const afterReading = <Payload, Found, Result>(
     const found = await read(db, payload)
     return transactCall(db, () => work(db, payload, found))
   })
-
-/** Like `readBeside`, ahead of a change that writes thousands of rows. */
-export async function readAhead<Name extends LongReport>(db: Books, name: Name, asked: Asked<Name>) {
-  const found = await readBeside(db, name, asked)
-  markBeforehand(db)
-  return found
-}
 
 /** The payload of an operation on one record. */
 export interface ById {

@@ -86,7 +86,8 @@ export function guestDoor(
 async function withFiles(chosen: string[] | undefined, call: () => Promise<Envelope>): Promise<GuestReply> {
   const files: Files = { chosen, shown: [] }
   const reply = await askedBy('guest', () => guestCall.run(files, call))
-  return { ...reply, ...(reply.ok ? { shown: files.shown, page: files.page } : { wanted: files.wanted }) }
+  const shown = files.shown.length ? files.shown : undefined
+  return { ...reply, ...(reply.ok ? { shown, page: files.page } : { wanted: files.wanted }) }
 }
 
 /**
