@@ -27,3 +27,14 @@ test('a list that is too long to keep is made again, but what has changed the bo
   expect(await call('an import', importFile)).toMatchObject({ error: expect.stringContaining('done already') })
   expect([times, value(db, 'SELECT MAX(LENGTH(answer)) < 1000 FROM done_calls')]).toEqual([3, 1])
 })
+
+test('whoever has the file cannot try out what was asked for, such as a new password', async () => {
+  const db = newBooks()
+  const setPassword = (mark: string) =>
+    doneOnce({ mark, asked: ['users:setPassword', { id: 1, password: 'harbour-9' }] }, async () => ({
+      ok: true,
+      data: workingIn(db, () => transactCall(db, () => setMeta(db, 'changed', mark))),
+    }))
+  for (const mark of ['one call', 'another']) await setPassword(mark)
+  expect(value(db, 'SELECT COUNT(DISTINCT asked) FROM done_calls')).toBe(2)
+})

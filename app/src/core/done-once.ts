@@ -59,7 +59,8 @@ export async function doneOnce<Given extends Reply>(
   { mark, asked }: Repeatable,
   begin: () => Promise<Given>,
 ): Promise<Given | typeof ANOTHER_CALL> {
-  const call: Call = { name: shaOfText(mark), asked: shaOfText(JSON.stringify(asked)), mark }
+  // With the mark in it, nobody who has the file can try out what was asked for, such as which password was set.
+  const call: Call = { name: shaOfText(mark), asked: shaOfText(`${mark} ${JSON.stringify(asked)}`), mark }
   const same = running.get(call.name)
   if (same) return same.asked === call.asked ? (same.reply as Promise<Given>) : ANOTHER_CALL
   const reply = calls.run(call, begin).then((given) => (call.earlier as Given | undefined) ?? ended(call, given))
