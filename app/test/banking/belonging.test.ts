@@ -706,6 +706,16 @@ test('a sum that pays all that a customer owes is recorded on each invoice, and 
   expect(seen()).toEqual([null])
 })
 
+test('of members who owe the same dues, each sum belongs to the one whom the bank names, and else to nobody', () => {
+  const [ann, , ben] = ['Ann Miller', 'Ann Miller', 'Ben Miller', 'Ben Miller'].map((name) => invoiceFor(name, 3000))
+  bring([
+    ['2026-03-10', 'TRANSFER BEN MILLER', 6000],
+    ['2026-03-11', 'TRANSFER MILLER', 6000],
+    ['2026-03-12', 'TRANSFER ANN MILLER', 6000],
+  ])
+  expect(seen().map((belongsTo) => belongsTo?.slice(0, 2))).toEqual([['invoices', ben], undefined, ['invoices', ann]])
+})
+
 test('posting cash to income asks whether it was taken from the till, while that holds as much', () => {
   const lines = [
     { code: '1010', debit: 42_400 },
