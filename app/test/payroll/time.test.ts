@@ -356,6 +356,13 @@ test('hours that a posted run has not taken stay to be paid', () => {
   })
   expect([totalMilli, alreadyPaidMilli]).toEqual([4000, 24_000])
   expect(getTime(db, timeIds[0] ?? 0)).toMatchObject({ entry_date: '2026-03-04', description: 'Longer' })
+
+  // Whoever pays the next period is told of them, and of what is logged too late.
+  log({ date: '2026-03-03', hours: 1000 })
+  const next = () => payrollHours(db, { workerId: 1, from: '2026-03-15', to: '2026-03-28' })
+  expect(next()).toMatchObject({ lateMilli: 5000, lateFrom: '2026-03-03' })
+  takeOnRun()
+  expect(next()).toMatchObject({ lateMilli: 0, lateFrom: null })
 })
 
 test('a timesheet tells of hours that were typed for its weeks, on this run and on the last', () => {

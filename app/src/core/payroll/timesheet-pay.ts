@@ -2,7 +2,7 @@
 import { daysBetween } from '../dates'
 import { groupedBy } from '../grouping'
 import { listFrom, periodFrom, wholeFrom } from '../input'
-import { type Books, change, rows, transact, update } from '../ledger/books'
+import { type Books, change, row, rows, transact, update } from '../ledger/books'
 import { allocate, allocateEvenly, sumOf } from '../ledger/money'
 import type { Logged } from './changed-hours'
 import type { WorkWeek } from './gross-pay'
@@ -38,6 +38,9 @@ export interface PayrollHoursReport {
   onDraftEntries: number
   /** Hours that somebody has typed on a pay run for the same workweeks. They may be the same work. */
   typedMilli: number
+  /** Hours that an earlier pay run has left, or that were logged after it was posted, and their first day. */
+  lateMilli: number
+  lateFrom: string | null
 }
 
 /** A worker's hours in a period. Of a workweek that reaches beyond the period, only the days inside count. */
@@ -68,8 +71,22 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
     onDraftMilli: hoursOf(onDraft),
     onDraftEntries: onDraft.length,
     typedMilli: typedFor(db, worker.id, detail),
+    ...lateBefore(db, worker.id, period.from),
   }
 }
+
+/** Only a run that has paid from the timesheet can have left hours there, and only an hourly wage has to pay for them. */
+const lateBefore = (db: Books, workerId: number, before: string): Pick<PayrollHoursReport, 'lateMilli' | 'lateFrom'> =>
+  row(
+    db,
+    `SELECT IFNULL(SUM(hours_milli), 0) AS lateMilli, MIN(entry_date) AS lateFrom FROM ${TIME} t
+     WHERE worker_id = ? AND entry_date < ? AND NOT on_run AND EXISTS (
+       SELECT 1 FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id JOIN workers w ON w.id = l.worker_id
+       WHERE l.worker_id = t.worker_id AND r.status = 'posted' AND l.logged_json <> '' AND w.pay_basis = 'hourly'
+         AND t.entry_date BETWEEN r.period_start AND r.period_end)`,
+    workerId,
+    before,
+  ) ?? { lateMilli: 0, lateFrom: null }
 
 /** The hours on pay runs, drafts included, that came from no timesheet, in workweeks that share a day with these. */
 function typedFor(db: Books, workerId: number, weeks: { start: string }[]): number {

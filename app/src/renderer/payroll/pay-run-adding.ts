@@ -175,9 +175,14 @@ function hintOn(worker: Worker | null, { lines }: PayRunView): string {
 async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => Promise<void>): Promise<Markup> {
   const report = worker && (await api('time:payrollHours', { workerId: worker.id, ...periodOf(run) }).catch(() => null))
   const words = worker ? whatIsOn(report, worker.name, run) : 'Pick someone to see the hours on their timesheet.'
-  return html`<span class="dim grow" role="status">${words}</span>
+  return html`<span class="dim grow" role="status">${words} ${report && sayLate(report)}</span>
     ${deed('time:pay', 'Add their timesheet hours', take, '', !report?.totalMilli)}`
 }
+
+const sayLate = ({ lateMilli, lateFrom }: Answer<'time:payrollHours'>): string =>
+  lateMilli > 0
+    ? `${qty(lateMilli)} hours of an earlier period, from ${lateFrom} on, are not paid yet. Start another pay run for that period.`
+    : ''
 
 function whatIsOn(report: Answer<'time:payrollHours'> | null, name: string, run: PayRunView): string {
   if (!report) return 'Their timesheet could not be read just now.'
