@@ -347,6 +347,21 @@ test('a pay run is paid as a whole or to each worker, and answers for no more th
   expect(seen()).toEqual([['payrun', runId], null, null])
 })
 
+test('a provider collects the wages and the taxes of a pay run by themselves, whatever it has withheld', () => {
+  const runId = payRunOfThree()
+  bring([
+    ['2026-03-16', 'PROVIDER NET', -147_311],
+    ['2026-03-16', 'PROVIDER TAX', -52_689],
+    ['2026-03-17', 'MACHINE', -52_689],
+  ])
+  expect(seen()).toEqual([['payrun', runId], ['payrun', runId], null])
+  const { entryId } = postPayRun(db, { runId })
+  ignoreBankRow(db, { rowId: 1, entryId })
+  expect(seen()).toEqual([['payrun', runId], null])
+  ignoreBankRow(db, { rowId: 2, entryId })
+  expect(seen()).toEqual([null])
+})
+
 test.each([
   ['sum', [4, 1, 2, 3]],
   ['wages', [1, 2, 3, 4]],

@@ -1,4 +1,5 @@
 /** Finds the payments that add up to an amount, as on the slip with which they were taken to the bank. */
+import { groupedBy } from '../../grouping'
 import type { HeldPayment } from '../../sales/undeposited'
 import type { Movement } from './movements'
 
@@ -27,4 +28,17 @@ function anyOf([first, ...others]: HeldPayment[], amount: number): HeldPayment[]
   if (!first || amount < 0) return null
   const rest = anyOf(others, amount - first.amount_cents)
   return rest ? [first, ...rest] : anyOf(others, amount)
+}
+
+/**
+ * The amounts of payments of which two of one day come to a sum. Most providers of pay runs collect the wages and the
+ * taxes by themselves, and how much tax they have withheld is not in the books.
+ */
+export function inTwo(paid: Pick<Movement, 'accountId' | 'date' | 'amount'>[], sum: number): number[] {
+  return [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()].flatMap((ofDay) => {
+    const amounts = groupedBy(ofDay, ({ amount }) => amount)
+    return ofDay
+      .map(({ amount }) => amount)
+      .filter((amount) => (amounts.get(sum - amount)?.length ?? 0) > (amount * 2 === sum ? 1 : 0))
+  })
 }
