@@ -10,6 +10,7 @@ import { getLockDate } from '../../ledger/open-period'
 import { endsOf, LAST_DATE, type Period } from '../../ledger/ranges'
 import { SOURCES, type Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/paid-out'
+import { inTwo } from '../matching/adding-up'
 import { DAYS_TO_RECORD } from '../matching/counterparts'
 import { CHEQUE_DAYS, STANDS } from '../matching/entries'
 import { DAYS_APART, waitingRows } from '../matching/movements'
@@ -56,10 +57,11 @@ export function bookedTwice(db: Books, asked: Asked): BookedTwice[] {
   const { entryIds = [], earlierIds, limit } = asked
   // What was recorded in one go is listed there one by one, so none of it is the same.
   const taken = new Set(entryIds)
+  const mayBeEarlier = ({ id }: Moved) => !taken.has(id) && (earlierIds?.includes(id) ?? true)
   const compared = moneyLike(
     db,
     later.flatMap(({ payments }) => payments),
-    ({ id }) => !taken.has(id) && (earlierIds?.includes(id) ?? true),
+    mayBeEarlier,
   )
   const found: BookedTwice[] = []
   for (const entry of later) {
@@ -67,14 +69,14 @@ export function bookedTwice(db: Books, asked: Asked): BookedTwice[] {
     const { lines } = entry
     const same = sameAs(db, entry, compared, ({ id }) => !taken.has(id))
     for (const { id } of same) taken.add(id)
-    const ofDay = same.length ? null : payOfThatDay(db, lines, compared)
-    const earlier = ofDay ? [ofDay] : same
+    const ofDay = same.length ? [] : payOfThatDay(db, lines, compared, mayBeEarlier)
+    const earlier = ofDay.length ? ofDay : same
     if (!earlier.length) continue
     const amount = totalOf(lines)
     found.push({
       ...recorded({ ...lines[0], amount }),
       earlier: earlier.map((each) => ({ ...recorded(each), on: otherSide(db, each) })),
-      isSame: !ofDay || ofDay.amount === amount,
+      isSame: !ofDay.length || sumOf(ofDay, (each) => each.amount) === amount,
     })
   }
   return found
@@ -155,8 +157,20 @@ function paymentsIn(db: Books, lines: Group<Moved>): Payment[] {
 function partsOf(db: Books, line: Moved): Payment[] {
   if (line.source !== ('payroll' satisfies Source)) return []
   const run = paidOutNear(db, [line.date], 0).find(({ entryId }) => entryId === line.id)
-  return (run?.parts ?? []).map((part) => ({ ...line, amount: -part, isLine: false }))
+  if (!run) return []
+  const parts = run.parts.map((part) => -part)
+  const collected = inTwo(paidBefore(db, line), -run.total).filter((amount) => !parts.includes(amount))
+  return [...parts, ...new Set(collected)].map((amount) => ({ ...line, amount, isLine: false }))
 }
+
+/** What else was paid from the account of a line in the days around it, and recorded before. */
+const paidBefore = (db: Books, { id, accountId, date }: Moved): Moved[] =>
+  moved(
+    db,
+    LINES,
+    'l.account_id = @accountId AND l.dated BETWEEN @first AND @last AND l.credit_cents > 0 AND e.id < @id',
+    { id, accountId, first: addDays(date, -DAYS_APART) ?? date, last: addDays(date, DAYS_APART) ?? date },
+  )
 
 type Compared = Map<string, EqualMoney>
 
@@ -246,18 +260,25 @@ const moneyOf = (db: Books, { id }: Moved): Moved[] => moved(db, ENTRIES, `e.id 
 /** What a pay run and the report of its provider are to each other. */
 const PAY: Record<string, Source> = { payroll: 'payroll-import', 'payroll-import': 'payroll' }
 
-/** For pay, what the other way of recording it has for the same day, in one sum. */
-function payOfThatDay(db: Books, lines: Group<Moved>, compared: Compared): Moved | null {
+/**
+ * For pay, what the other way of recording it has for the same day. Late hours are paid on a run of their own, which the
+ * provider reports together with the others.
+ */
+function payOfThatDay(
+  db: Books,
+  lines: Group<Moved>,
+  compared: Compared,
+  mayBeEarlier: (money: Moved) => boolean,
+): Moved[] {
   const [{ id, date, source, isTold }] = lines
   const other = PAY[source]
-  if (!other || !compared.get(keyOf(lines[0]))?.isTooMuch(lines[0])) return null
+  if (!other || !compared.get(keyOf(lines[0]))?.isTooMuch(lines[0])) return []
   const earlier = moved(db, ENTRIES, `e.entry_date = @date AND e.source = @other AND e.id < @id AND ${HOLDS_MONEY}`, {
     date,
     other,
     id,
-  }).filter((line) => !(isTold && line.isTold))
-  const [first, ...more] = earlier.filter((line) => line.id === earlier[0]?.id)
-  return first ? { ...first, amount: totalOf([first, ...more]) } : null
+  }).filter((line) => mayBeEarlier(line) && !(isTold && line.isTold))
+  return [...groupedBy(earlier, (line) => line.id).values()].map((own) => ({ ...own[0], amount: totalOf(own) }))
 }
 
 const otherSide = (db: Books, { id, accountId }: Moved): string =>
