@@ -1,6 +1,6 @@
 /**
  * The stock ledger: every movement of goods. Quantities and values are never changed afterwards; a correction is
- * another movement. Only the location and the lots can be set later.
+ * another movement. Only the location, the lots and the entry can be set later.
  */
 import { type Books, change, insert, value } from '../ledger/books'
 
