@@ -1,6 +1,7 @@
 /** The field for goods on a line of a bill or an order. Choosing some fills in the rest of the line. */
 import type { Answer } from '../../api'
-import { byCode, comboField, type Field, optional, state, type textField } from '../frame'
+import type { PurchaseOrderLine } from '../../core/purchasing/purchase-orders'
+import { byCode, type Column, comboField, type Field, optional, state, type textField } from '../frame'
 
 export type Item = Answer<'items:list'>[number]
 
@@ -10,6 +11,24 @@ export const goodsField = (goods: Item[]) => (goods.length ? optional(comboField
 /** The unit in which the chosen goods are counted, such as "kg". A bill may name another, such as sacks. */
 export const unitOf = (itemCode: Field<string | null> | null, goods: Item[]): string =>
   goods.find(({ code }) => code === itemCode?.valueIfAny)?.base_unit ?? ''
+
+/** The goods on the account of an order's line, and those of them that its words name. */
+export function goodsOfOrdered({ account_id, description }: PurchaseOrderLine, items: Item[]) {
+  const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
+  const words = description.toLowerCase()
+  // Only what the line names is meant. Freight, for example, can be on the same account.
+  const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
+  // "Pale malt" also contains the code PALE of another item.
+  const exact = named.filter(({ name }) => name === description)
+  const [told, ...others] = exact.length ? exact : named
+  return { goods, told: others.length ? undefined : told }
+}
+
+/** The column for the unit in which the goods of an order are counted; none where no line has one. */
+export function unitColumn<Row>(rows: Row[], lineOf: (row: Row) => PurchaseOrderLine, items: Item[]): Column<Row>[] {
+  const cell = (row: Row) => goodsOfOrdered(lineOf(row), items).told?.base_unit ?? ''
+  return rows.some(cell) ? [{ head: 'Unit', class: 'dim', cell }] : []
+}
 
 interface GoodsLine {
   itemCode: ReturnType<typeof goodsField>

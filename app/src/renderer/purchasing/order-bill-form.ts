@@ -25,7 +25,7 @@ import {
 } from '../frame'
 import { askOfCounted } from '../trade/counted-goods'
 import { showBill } from './bill-view'
-import { unitOf } from './goods'
+import { goodsOfOrdered, unitOf } from './goods'
 
 /** A line of the order, with the fields for what is billed. */
 type Billed = ReturnType<typeof newLine>
@@ -117,18 +117,15 @@ orderBillForm.comesTo = 'po:bill' as const
  * The fields for the item and its quantity, for a line on a stock account: the bill adds these goods to the stock. They
  * are filled in as far as the order shows them. Other lines have neither field.
  */
-function goodsOf({ account_id, description, unbilled_milli }: PurchaseOrderLine, items: Answer<'items:list'>) {
-  const goods = items.filter(({ tracked, inventory_account_id }) => tracked && inventory_account_id === account_id)
+function goodsOf(line: PurchaseOrderLine, items: Answer<'items:list'>) {
+  const { goods, told } = goodsOfOrdered(line, items)
   if (!goods.length) return { itemCode: null, qty: null }
-  const words = description.toLowerCase()
-  // Only what the line names is filled in. Freight, for example, can be on the same account.
-  const named = goods.filter(({ code, name }) => [code, name].some((each) => words.includes(each.toLowerCase())))
-  // "Pale malt" also contains the code PALE of another item.
-  const exact = named.filter(({ name }) => name === description)
-  const [told, ...others] = exact.length ? exact : named
   const choices = [...byCode(goods), { value: '', words: 'No counted goods: only the amount goes to that account' }]
-  const itemCode = comboField('Goods', choices, others.length ? null : told?.code)
-  return { itemCode, qty: quantityField('How many', unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }) }
+  const itemCode = comboField('Goods', choices, told?.code)
+  return {
+    itemCode,
+    qty: quantityField('How many', line.unbilled_milli, { disabled: () => itemCode.valueIfAny === '' }),
+  }
 }
 
 /** The values of a line. If nothing is billed on it, the item may be missing. */

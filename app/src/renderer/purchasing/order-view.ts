@@ -23,13 +23,15 @@ import {
   today,
 } from '../frame'
 import { DOCUMENT_PILL } from '../trade/labels'
+import { type Item, unitColumn } from './goods'
 import { PO_SAYS } from './labels'
 import { orderBillForm } from './order-bill-form'
 import { receiveForm } from './receive-form'
 
 export const showOrder = (id: number): Promise<void> =>
   modal(async () => {
-    const order = existing(await api('po:get', { id }), 'order')
+    const [found, items] = await Promise.all([api('po:get', { id }), api('items:list')])
+    const order = existing(found, 'order')
     const { number, vendor_name, status, close_reason, memo, bills, receipts, totals } = order
     const isLive = status === 'draft' || status === 'sent'
     const isBillNext = status !== 'draft' && totals.outstanding > 0
@@ -37,7 +39,7 @@ export const showOrder = (id: number): Promise<void> =>
       title: `${number} · ${vendor_name}`,
       body: html`${figures(order)}
         ${!isLive && close_reason && note(html`<b>${status === 'closed' ? 'Closed.' : 'Cancelled.'}</b> ${close_reason}`, 'plain')}
-        ${memo && html`<p>${memo}</p>`} ${linesOf(order)}
+        ${memo && html`<p>${memo}</p>`} ${linesOf(order, items)}
         ${receipts.some((receipt) => receipt.note) && panel('Deliveries', deliveriesOf(order))}
         ${bills.length > 0 && panel('Billed against this order', billsOf(order))}`,
       buttons: html`${isLive && button('End the order', opens(endOrderForm, order))}
@@ -56,7 +58,7 @@ const figures = ({ totals, status, bills, receiving, receipts }: PurchaseOrderVi
   ${card('Arrived', ARRIVED[receiving], counted(receipts.length, 'delivery', 'deliveries'))}
 </div>`
 
-const linesOf = ({ lines, totals }: PurchaseOrderView): Markup =>
+const linesOf = ({ lines, totals }: PurchaseOrderView, items: Item[]): Markup =>
   panel(
     '',
     table({
@@ -72,6 +74,7 @@ const linesOf = ({ lines, totals }: PurchaseOrderView): Markup =>
           cell: ({ received_milli, qty_milli }) =>
             html`<span class="${received_milli < qty_milli && 'dim'}">${qty(received_milli)}</span>`,
         },
+        ...unitColumn(lines, (line) => line, items),
         { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents), total: money(totals.ordered) },
       ],
     }),

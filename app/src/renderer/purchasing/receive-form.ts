@@ -1,12 +1,14 @@
 /** The dialog that records what was delivered for a purchase order. */
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import { api, documentDate, form, html, note, panel, qty, quantityField, read, table, textField } from '../frame'
+import { unitColumn } from './goods'
 
 export async function receiveForm({ id, number, lines }: PurchaseOrderView): Promise<void> {
   const typed = {
     receivedOn: documentDate('Date it arrived'),
     note: textField('Delivery note', '', { placeholder: 'their docket number' }),
   }
+  const items = await api('items:list')
   const arriving = lines.map((line) => {
     const toCome = Math.max(0, line.qty_milli - line.received_milli)
     return { line, now: { lineId: line.id, qty: quantityField('Arrived now', toCome, { blank: 0 }) } }
@@ -24,6 +26,7 @@ export async function receiveForm({ id, number, lines }: PurchaseOrderView): Pro
             { head: 'Ordered', class: 'n', cell: ({ line }) => qty(line.qty_milli) },
             { head: 'Already in', class: 'n', cell: ({ line }) => qty(line.received_milli) },
             { head: 'Arrived now', class: 'n typed', cell: ({ now }) => now.qty },
+            ...unitColumn(arriving, ({ line }) => line, items),
           ],
         }),
       )}
