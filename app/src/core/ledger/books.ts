@@ -147,7 +147,7 @@ export function transactPart<Result>(db: Books, work: () => Result): Result {
   try {
     return work()
   } catch (error) {
-    db.undone += 1
+    if (db.isChanged) db.undone += 1
     // After a full disk, for example, SQLite has already rolled back the whole transaction.
     if (db.inTransaction) statement(db, 'ROLLBACK TO part').run()
     throw error
@@ -218,7 +218,7 @@ function commit(db: Books): void {
 }
 
 function rollBack(db: Books): void {
-  db.undone += 1
+  if (db.isChanged) db.undone += 1
   try {
     statement(db, 'ROLLBACK').run()
   } catch {

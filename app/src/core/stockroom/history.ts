@@ -1,7 +1,7 @@
 /**
  * Reads an item's movements, and remembers what they come to. Movements never change, so only the new ones are read again.
  */
-import { type Books, row, rows } from '../ledger/books'
+import { type Books, row, rows, type Steps } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { advance, type CostedMove, type History, replay, settled, type WasAverage } from './replay'
 import { costMethodOf } from './tracking'
@@ -40,6 +40,21 @@ export function historyOf(db: Books, itemId: number): History {
   if (db.depth > 0) db.whenKept.push(() => forgetOldest(items))
   else forgetOldest(items)
   return history
+}
+
+/** With fewer movements, nobody notices that they are read. */
+const MANY_MOVES = 5000
+
+/** Reads the movements of busy items that moved lately, so that whoever sells some next does not have to wait for them. */
+export function* readAhead(db: Books): Steps<void> {
+  const items = rows<{ id: number }>(
+    db,
+    'SELECT DISTINCT item_id AS id FROM (SELECT item_id FROM stock_moves ORDER BY id DESC LIMIT 1000)',
+  )
+  for (const { id } of items) {
+    if (countMoves(db, id, 0).count > MANY_MOVES) historyOf(db, id)
+    yield
+  }
 }
 
 function forgetOldest(items: Map<number, Known>): void {

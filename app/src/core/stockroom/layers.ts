@@ -63,24 +63,23 @@ function takeAverage(shelf: Shelf, { on, qty, isCounted }: Wanted) {
   }
   // The value of a count is below 0 and rounded as such, so half a cent stays on the shelf.
   const cents = isCounted ? 0 - shareHalfUp(value, -qty, whole) : shareHalfUp(value, qty, whole)
-  shelf.layers.unshift({ on: '', moveId: 0, qty: whole - qty, value: value - cents })
+  shelf.used -= 1
+  shelf.layers[shelf.used] = { on: '', moveId: 0, qty: whole - qty, value: value - cents }
   return { qty, cents, missingMilli: 0, missingCents: 0, by: null, from: [] }
 }
 
 /** Takes all goods off the shelf that had come by a day, or everything if that is too little. Gives quantity and value. */
 function mix(shelf: Shelf, { on, qty }: Wanted): [qty: number, value: number] {
-  let [whole, value, place] = [0, 0, shelf.used]
-  const add = (until: string) => {
-    for (let layer = shelf.layers[place]; layer && layer.on <= until; layer = shelf.layers[place]) {
-      whole += layer.qty
-      value += layer.value
-      place += 1
+  let [whole, value, until] = [0, 0, on]
+  for (let layer = shelf.layers[shelf.used]; layer; layer = shelf.layers[shelf.used]) {
+    if (layer.on > until) {
+      if (whole >= qty) break
+      until = LAST_DATE
     }
+    whole += layer.qty
+    value += layer.value
+    shelf.used += 1
   }
-  add(on)
-  if (whole < qty) add(LAST_DATE)
-  shelf.layers = shelf.layers.slice(place)
-  shelf.used = 0
   return [whole, value]
 }
 
@@ -110,6 +109,7 @@ export function drawOldest(shelf: Pick<Shelf, 'layers' | 'used'>, qtyMilli: numb
 /** Goods come in. The first of them are those that were missing. The others lie on the shelf by their date. */
 export function bring(shelf: Shelf, goods: Layer): void {
   let { qty, value } = goods
+  let complete = 0
   for (const taken of shelf.missing) {
     const found = Math.min(taken.missingMilli, qty)
     const cents = shareHalfUp(value, found, qty)
@@ -120,9 +120,10 @@ export function bring(shelf: Shelf, goods: Layer): void {
     taken.missingCents -= known
     qty -= found
     value -= cents
+    if (taken.missingMilli === 0) complete += 1
     if (qty === 0) break
   }
-  if (shelf.missing.length) shelf.missing = shelf.missing.filter(({ missingMilli }) => missingMilli > 0)
+  if (complete) shelf.missing.splice(0, complete)
   if (!qty) return
   let place = shelf.layers.length
   while (place > shelf.used && (shelf.layers[place - 1] as Layer).on > goods.on) place -= 1
