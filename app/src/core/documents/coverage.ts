@@ -79,7 +79,7 @@ const spendingIn = ({ from }: Period): string => `
     FROM bought JOIN journal_entries e ON e.id = entry_id
     WHERE e.entry_date BETWEEN @first AND @last
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
-                           'payroll', 'depreciation', 'disposal', 'year_end')
+                           'payroll', 'payroll-import', 'depreciation', 'disposal', 'year_end')
       AND NOT ${IS_REVERSED}
       AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))

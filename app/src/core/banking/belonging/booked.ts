@@ -39,7 +39,7 @@ export const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
          AND ${STANDS} AND ${LEFT} >= l.debit_cents + l.credit_cents
-         AND NOT EXISTS (SELECT 1 FROM pay_runs WHERE entry_id = e.id)
+         AND e.source <> 'payroll-import' AND NOT EXISTS (SELECT 1 FROM pay_runs WHERE entry_id = e.id)
        ORDER BY l.dated, l.id`,
       {
         accountId,

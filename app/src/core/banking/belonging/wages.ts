@@ -1,10 +1,11 @@
-/** Finds the pay runs that movements may have paid, drafts included. */
+/** Finds the pay runs that movements may have paid, drafts and the reports of providers included. */
 import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
-import { type PaidOut, paidOutNear } from '../../payroll/paid-out'
+import { type PaidOut, paidOutNear, reportedNear } from '../../payroll/paid-out'
 import { inTwo } from '../matching/adding-up'
-import type { Counterpart } from '../matching/counterparts'
+import { type Counterpart, DAYS_TO_RECORD } from '../matching/counterparts'
+import { isMeant } from '../matching/entries'
 import { DAYS_APART, isNear, type Movement, toldRows } from '../matching/movements'
 
 /**
@@ -16,7 +17,12 @@ export function paidWages(db: Books, movements: Movement[]): Counterpart[] {
     movements.filter(({ amount }) => amount < 0),
     ({ date }) => date,
   )
-  const runs = paidOn.size ? paidOutNear(db, [...paidOn.keys()], DAYS_APART) : []
+  if (!paidOn.size) return []
+  const days = [...paidOn.keys()]
+  const runs = [
+    ...paidOutNear(db, days, DAYS_APART).map(asPayRun),
+    ...reportedNear(db, days, DAYS_TO_RECORD).map(asReported),
+  ]
   const tellers = new Set(movements.map(tellerOf))
   return runs.flatMap((run) => {
     const answered = run.entryId === null ? [] : answeredFor(db, run.entryId)
@@ -24,6 +30,25 @@ export function paidWages(db: Books, movements: Movement[]): Counterpart[] {
     return [...tellers].flatMap((teller) => wagesOf(run, answered, near, teller))
   })
 }
+
+interface Wages extends PaidOut, Pick<Counterpart, 'kind' | 'name'> {
+  /** Whether a movement may have paid them, by its day and its words. */
+  isMeant(movement: Movement): boolean
+}
+
+const asPayRun = (run: PaidOut): Wages => ({
+  ...run,
+  kind: 'payrun',
+  name: `the pay run of ${run.payDate}`,
+  isMeant: (movement) => isNear(run.payDate, movement),
+})
+
+const asReported = (report: PaidOut): Wages => ({
+  ...report,
+  kind: 'entry',
+  name: `“${report.people}” of ${report.payDate}`,
+  isMeant: (movement) => isMeant({ day: report.payDate, memo: report.people, written: null }, movement),
+})
 
 const daysNear = (day: string): string[] =>
   Array.from({ length: 2 * DAYS_APART + 1 }, (_, place) => addDays(day, place - DAYS_APART) ?? day)
@@ -35,7 +60,7 @@ const tellerOf = ({ tellers }: Movement): string | undefined => tellers?.at(-1)
  * around its day.
  */
 function wagesOf(
-  { id, payDate, entryId, accountId, total, parts, people }: PaidOut,
+  { kind, id, name, payDate, entryId, accountId, total, parts, people, isMeant }: Wages,
   answered: Answered[],
   near: Movement[],
   teller: string | undefined,
@@ -50,9 +75,9 @@ function wagesOf(
   const collected = [purse.left, ...inTwo(own, -purse.left).map((amount) => -amount)]
   const others = new Set(collected.filter((part) => part > 0 && !unpaid.includes(part)))
   return [...unpaid, ...others].map((part) => ({
-    kind: 'payrun',
+    kind,
     id,
-    name: `the pay run of ${payDate}`,
+    name,
     party: people,
     entryId,
     amount: -part,
@@ -60,7 +85,7 @@ function wagesOf(
     purse,
     fits: (movement) =>
       tellerOf(movement) === teller &&
-      isNear(payDate, movement) &&
+      isMeant(movement) &&
       (entryId === null ? movement.accountType === 'asset' : movement.accountId === accountId),
   }))
 }
