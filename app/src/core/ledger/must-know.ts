@@ -26,10 +26,21 @@ export function noteMustKnow(db: Books, tables: Tables): void {
   change(db, db.noting)
 }
 
-/** Whether a file asks for more than these tables declare. It may come from elsewhere, and hold anything. */
+/** Many more names than there will ever be, each shorter than this. */
+const NAMES_MAX = 1000
+const BYTES_MAX = 1000
+
+/**
+ * Whether a file asks for more than these tables declare. It may come from elsewhere, and be made so that reading it all
+ * would never end.
+ */
 export function isBeyond(db: Database.Database, tables: Tables, schema: 'main' | 'old' = 'main'): boolean {
   if (!storedColumns(db, 'must_know', schema).includes('name')) return false
   const known = declaredIn(tables).map(({ name }) => name)
-  const unknown = `SELECT 1 FROM ${schema}.must_know NOT INDEXED WHERE name NOT IN (SELECT value FROM json_each(?))`
+  const unknown = `
+    SELECT 1 FROM (
+      SELECT CASE WHEN octet_length(name) <= ${BYTES_MAX} THEN name END AS name
+      FROM ${schema}.must_know NOT INDEXED LIMIT ${NAMES_MAX})
+    WHERE name NOT IN (SELECT value FROM json_each(?))`
   return db.prepare(unknown).get(JSON.stringify(known)) !== undefined
 }
