@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
 import { createAccount } from '../../src/core/ledger/accounts'
-import { type Books, rows } from '../../src/core/ledger/books'
+import { type Books, rows, transact } from '../../src/core/ledger/books'
 import { getEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { setDuties } from '../../src/core/ledger/own-accounts'
@@ -341,6 +341,16 @@ test('what the books refuse leaves nothing behind, and comes in once they take i
   ])
   expect([listCustomers(db).length, rows(db, 'SELECT * FROM iif_imports').length]).toEqual([1, 1])
   expect(plan(file)).toMatchObject({ ready: 2, skipped: 1 })
+})
+
+test('customers whom somebody else adds while a file is imported are known to it', () => {
+  const sale = (name: string) => transaction(['Accounts Receivable 5', 'Sales -5'], { type: 'INVOICE', name })
+  const importing = applyIif(db, plan(fileOf(sale('Ann'), sale('Ben'))))
+  transact(db, () => {
+    for (const _ of ['Ann is in', 'and Ben is next']) importing.next()
+  })
+  createCustomer(db, { name: 'Ben' })
+  expect(atOnce(db, importing)).toMatchObject({ imported: 2, failed: [], created: { customers: ['Ann'] } })
 })
 
 test('when SQLite itself gives up the whole, as on a full disk, nothing of the file stays', () => {

@@ -48,12 +48,12 @@ export function* applyIif(db: Books, plan: IifPlan, sourceName = 'file.iif'): St
       continue
     }
     try {
-      const { ref, remember } = transactPart(db, () => {
+      const { ref, added } = transactPart(db, () => {
         const posted = post(db, posting, people)
         insert(db, 'iif_imports', { hash, kind: posting.kind, ref: posted.ref, source_file: sourceName })
         return posted
       })
-      remember?.()
+      added?.to.created.push(added.name)
       done.push({ line, type, becomes: posting.kind, ref })
     } catch (error) {
       // After a full disk, the whole transaction is lost. Going on would keep only what comes next.
@@ -87,19 +87,21 @@ type PeopleOfBooks = Record<'customers' | 'vendors', People>
  * ones.
  */
 const peopleOf = (db: Books): PeopleOfBooks => ({
-  customers: new People(rows(db, 'SELECT id, name FROM customers ORDER BY archived_at IS NULL, id DESC'), (name) =>
-    createCustomer(db, { name }),
+  customers: new People(
+    (id) => rows(db, 'SELECT id, name FROM customers WHERE id > ? ORDER BY archived_at IS NULL, id DESC', id),
+    (name) => createCustomer(db, { name }),
   ),
-  vendors: new People(rows(db, 'SELECT id, name FROM vendors ORDER BY archived_at IS NULL, id DESC'), (name) =>
-    createVendor(db, { name }),
+  vendors: new People(
+    (id) => rows(db, 'SELECT id, name FROM vendors WHERE id > ? ORDER BY archived_at IS NULL, id DESC', id),
+    (name) => createVendor(db, { name }),
   ),
 })
 
 interface Posted {
   /** The id of the record that it became. */
   ref: string
-  /** Remembers a newly added customer or vendor. To be called once the transaction is kept. */
-  remember?: () => void
+  /** The customer or vendor who was added for it. */
+  added?: { name: string; to: People }
 }
 
 function post(db: Books, posting: Posting, { customers, vendors }: PeopleOfBooks): Posted {
@@ -120,9 +122,8 @@ function post(db: Books, posting: Posting, { customers, vendors }: PeopleOfBooks
 /** Writes a document for a customer or vendor, who is added first if there is none of that name. */
 function writeFor(people: People, name: string, write: (id: number) => number): Posted {
   const known = people.idOf(name)
-  const id = known ?? people.create(name)
-  const ref = String(write(id))
-  return known === undefined ? { ref, remember: () => people.add({ id, name }) } : { ref }
+  const ref = String(write(known ?? people.create(name)))
+  return known === undefined ? { ref, added: { name, to: people } } : { ref }
 }
 
 /** The imported files, the latest first, each with its number of transactions. */

@@ -9,26 +9,32 @@ interface Person {
 export class People {
   /** The names that were added during the import. */
   readonly created: string[] = []
-  readonly #ids: Map<string, number>
+  readonly #ids = new Map<string, number>()
+  #lastId = 0
 
-  /** Of two people with the same name, the last in `known` is found. */
+  /** `after` gives the people with higher ids than one. Of two with the same name, the last is found. */
   constructor(
-    known: Person[],
+    readonly after: (id: number) => Person[],
     readonly create: (name: string) => number,
-  ) {
-    // Exact names take precedence over similar ones.
-    this.#ids = new Map([
-      ...known.map(({ id, name }) => [keyOf(name), id] as const),
-      ...known.map(({ id, name }) => [name, id] as const),
-    ])
-  }
+  ) {}
 
   idOf(name: string): number | undefined {
+    return this.#known(name) ?? (this.#learn() ? this.#known(name) : undefined)
+  }
+
+  #known(name: string): number | undefined {
     return this.#ids.get(name) ?? this.#ids.get(keyOf(name))
   }
 
-  add({ id, name }: Person): void {
-    this.#ids.set(name, id).set(keyOf(name), id)
-    this.created.push(name)
+  /** Looks for people who were added since, by this import or by others who work meanwhile. */
+  #learn(): boolean {
+    const added = this.after(this.#lastId)
+    for (const { id, name } of added) {
+      this.#ids.set(keyOf(name), id)
+      this.#lastId = Math.max(this.#lastId, id)
+    }
+    // Exact names take precedence over similar ones.
+    for (const { id, name } of added) this.#ids.set(name, id)
+    return added.length > 0
   }
 }
