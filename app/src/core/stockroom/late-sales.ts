@@ -27,6 +27,33 @@ export interface Change extends Pick<CostedMove, 'id' | 'moved_on' | 'invoice_id
   cents: number
 }
 
+/**
+ * Tells on which day what a sale has cost changes: when that became known, or on the day of the sale if that is later. What
+ * is taken off goes back to where it was added, so that no day has a cost below 0.
+ */
+export function daysForSales(db: Books, itemId: number, known: string, sold: Change[]): (change: Change) => string {
+  const movements = rows<{ invoiceId: number; day: string; cents: number }>(
+    db,
+    `SELECT invoice_id AS invoiceId, moved_on AS day, -SUM(value_cents) AS cents
+     FROM json_each(?) CROSS JOIN stock_moves ON invoice_id = value WHERE item_id = ?
+     GROUP BY invoice_id, moved_on ORDER BY invoice_id, moved_on`,
+    JSON.stringify(sold.map(({ invoice_id }) => invoice_id)),
+    itemId,
+  )
+  const ofInvoice = groupedBy(movements, ({ invoiceId }) => invoiceId)
+  return ({ invoice_id, moved_on, cents }) => {
+    const days = ofInvoice.get(invoice_id as number)
+    if (!days) return laterOf(known, moved_on)
+    let [day, cost] = [laterOf(known, days[0].day), cents]
+    for (const each of days) {
+      // Until then, the cost of the day before was too low to take this off.
+      if (cost < 0 && each.day > day) day = each.day
+      cost += each.cents
+    }
+    return day
+  }
+}
+
 /** Up to this many invoices have an entry of their own for what has changed in a day. */
 const MOST_ENTRIES = 20
 /** Smaller changes share one. */
