@@ -3,9 +3,11 @@
 /** What a paper did to one item, in whole units. */
 export type Paper =
   | { brings: number; day: number; each: number }
-  /** Goods that a count has found cost as much as those that are there. */
+  /** Goods that a count has found come back if another had missed them. Others cost as much as those that are there. */
   | { finds: number; day: number }
   | { takes: number; day: number }
+  /** Goods that a count has missed go as those came that another had found. */
+  | { loses: number; day: number }
   /** Brings back what another has taken. */
   | { undoes: Paper; day: number }
   | { method: 'average' | 'fifo' }
@@ -13,6 +15,7 @@ export type Paper =
 interface Card {
   day: number
   cents: number
+  isFound?: boolean
 }
 
 export interface Pile {
@@ -21,19 +24,21 @@ export interface Pile {
   costs: Map<Paper, number[]>
   /** The units that were taken before they came. */
   missing: { by: Paper; place: number }[]
+  /** What those had cost that counts have missed. */
+  lost: number[]
 }
 
 const mean = (cents: number[]): number => cents.reduce((sum, each) => sum + each, 0) / (cents.length || 1)
 
 /** Goes through papers in the order in which they were typed. */
 export function sortCards(papers: Paper[]): Pile {
-  const pile: Pile = { cards: [], costs: new Map(), missing: [] }
+  const pile: Pile = { cards: [], costs: new Map(), missing: [], lost: [] }
   let isAverage = true
   for (const paper of papers) {
     if ('method' in paper) isAverage = paper.method === 'average'
     else if ('brings' in paper) bring(pile, paper.brings, { day: paper.day, cents: paper.each })
-    else if ('finds' in paper)
-      bring(pile, paper.finds, { day: paper.day, cents: mean(pile.cards.map((card) => card.cents)) })
+    else if ('finds' in paper) find(pile, paper)
+    else if ('loses' in paper) lose(pile, paper, isAverage)
     else if ('takes' in paper) take(pile, paper, isAverage)
     else bringBack(pile, paper.undoes, paper.day)
   }
@@ -55,6 +60,26 @@ function take(pile: Pile, paper: Paper & { takes: number; day: number }, isAvera
   const costs = Array.from({ length: paper.takes }, (_, place) => taken[place] ?? cost)
   pile.costs.set(paper, costs)
   for (let place = taken.length; place < paper.takes; place++) pile.missing.push({ by: paper, place })
+}
+
+function find(pile: Pile, { finds, day }: { finds: number; day: number }): void {
+  const each = mean(pile.cards.map((card) => card.cents))
+  const again = pile.lost.splice(-finds, finds)
+  const cents = mean([...again, ...Array.from({ length: finds - again.length }, () => each)])
+  bring(pile, finds, { day, cents, isFound: true })
+}
+
+function lose(pile: Pile, { loses, day }: { loses: number; day: number }, isAverage: boolean): void {
+  const costs: number[] = []
+  for (let place = pile.cards.length - 1; place >= 0 && costs.length < loses; place--) {
+    const card = pile.cards[place]
+    if (card?.isFound && card.day <= day) costs.push(...pile.cards.splice(place, 1).map(({ cents }) => cents))
+  }
+  const others = { takes: loses - costs.length, day }
+  const there = Math.min(others.takes, pile.cards.length)
+  if (others.takes) take(pile, others, isAverage)
+  costs.push(...(pile.costs.get(others) ?? []).slice(0, there))
+  pile.lost.push(...costs.map(() => mean(costs)))
 }
 
 /** Gives all that had come by the day the same cost. If that is too little, everything. */

@@ -11,6 +11,8 @@ export interface Layer {
   qty: number
   /** The remaining value, in cents. */
   value: number
+  /** Whether a count has found them. */
+  isFound?: boolean
 }
 
 /** Goods that left. */
@@ -33,6 +35,8 @@ export interface Shelf {
   used: number
   /** Goods that left before they came in, the first first. */
   missing: Taken[]
+  /** Goods that counts have found to be gone, and none has found again. The last ones are at the end. */
+  lost: Pick<Layer, 'qty' | 'value'>[]
 }
 
 export interface Wanted {
@@ -44,10 +48,57 @@ export interface Wanted {
 
 /** Takes goods off the shelf: the oldest, or at the average some of all that had come by that day. */
 export function take(shelf: Shelf, wanted: Wanted): Taken & Pick<Draw, 'from'> {
-  const taken = shelf.isAverage ? takeAverage(shelf, wanted) : takeOldest(shelf, wanted)
+  const taken = wanted.isCounted ? lose(shelf, wanted) : takeAny(shelf, wanted)
   if (taken.missingMilli) shelf.missing.push(taken)
   return taken
 }
+
+const NOTHING = { missingMilli: 0, missingCents: 0, by: null, cents: 0, from: [] }
+
+const takeAny = (shelf: Shelf, wanted: Wanted) =>
+  shelf.isAverage ? takeAverage(shelf, wanted) : takeOldest(shelf, wanted)
+
+/** A count finds that goods are gone. As far as another had found them, it was wrong, and they go as they came. */
+function lose(shelf: Shelf, { on, qty }: Wanted) {
+  let [value, rest] = [0, qty]
+  for (let place = shelf.layers.length - 1; place >= shelf.used && rest > 0; place--) {
+    const layer = shelf.layers[place] as Layer
+    if (!layer.isFound || layer.on > on) continue
+    const part = partOf(layer, rest)
+    shelf.layers.splice(place, 1, ...without(layer, part))
+    value += part.value
+    rest -= part.qty
+  }
+  const others = rest > 0 ? takeAny(shelf, { on, qty: rest, isCounted: true }) : NOTHING
+  const taken = { ...others, qty, cents: value + others.cents }
+  shelf.lost.push({ qty: qty - taken.missingMilli, value: taken.cents - taken.missingCents })
+  return taken
+}
+
+/**
+ * What goods have cost that a count has found: as much as before, if another had missed them, or else as much as what is
+ * there. Null if nothing is.
+ */
+export function find(shelf: Shelf, qty: number): number | null {
+  let [value, rest] = [0, qty]
+  for (let last = shelf.lost.at(-1); last && rest > 0; last = shelf.lost.at(-1)) {
+    const part = partOf(last, rest)
+    shelf.lost.splice(-1, 1, ...without(last, part))
+    value += part.value
+    rest -= part.qty
+  }
+  const there = left(shelf)
+  return there.length ? value + shareHalfUp(valueIn(there), rest, quantityIn(there)) : null
+}
+
+const partOf = ({ qty, value }: Pick<Layer, 'qty' | 'value'>, wanted: number) =>
+  wanted < qty ? { qty: wanted, value: shareHalfUp(value, wanted, qty) } : { qty, value }
+
+/** What is left of goods; none if all of them are taken. */
+const without = <Goods extends Pick<Layer, 'qty' | 'value'>>(
+  goods: Goods,
+  { qty, value }: Pick<Layer, 'qty' | 'value'>,
+) => (qty < goods.qty ? [{ ...goods, qty: goods.qty - qty, value: goods.value - value }] : [])
 
 function takeOldest(shelf: Shelf, { qty }: Wanted) {
   const { cost: cents, from, shortMilli: missingMilli } = drawOldest(shelf, qty)
@@ -127,7 +178,7 @@ export function bring(shelf: Shelf, goods: Layer): void {
   if (!qty) return
   let place = shelf.layers.length
   while (place > shelf.used && (shelf.layers[place - 1] as Layer).on > goods.on) place -= 1
-  shelf.layers.splice(place, 0, { on: goods.on, moveId: goods.moveId, qty, value })
+  shelf.layers.splice(place, 0, { ...goods, qty, value })
 }
 
 /** Goods come back at what they have cost. Those that were still missing were never there. */

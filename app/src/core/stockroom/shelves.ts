@@ -40,7 +40,8 @@ export function sourcesOn(db: Books, taken: Taken[], asOf?: string | null): Map<
 /** What is there of an item now, to take goods from without changing the books. */
 export function shelfNow(db: Books, itemId: number): Shelf {
   const history = historyOf(db, itemId)
-  return { isAverage: history.isAverage, layers: left(history), used: 0, missing: [...history.missing] }
+  const { isAverage, missing, lost } = history
+  return { isAverage, layers: left(history), used: 0, missing: [...missing], lost: [...lost] }
 }
 
 /** Takes a quantity, and gives a warning if what was there has gone out since. `how` says what became of it. */

@@ -56,13 +56,15 @@ export async function countForm({ code }: { code: string }, known?: CountReason)
   const asksCost = () => stock.onHand <= 0 || stock.value <= 0
   const areFirst = () => asksCost() && stock.lastCost === null
   const expected = () => Math.max(0, stock.onHand)
+  /** Whether there are more than the books know, which may have been bought without a bill. */
+  const areBought = () => !asksCost() && stock.unclaimed > 0 && (counted.valueIfAny ?? 0) > stock.onHand
   const areGone = () => (counted.valueIfAny ?? expected()) < expected()
   const counted = quantityField('Counted', expected())
   const date = dateField('Date', shownOf, { typing: () => there.refresh() })
   const unitCost = amountField('What one of them cost', stock.lastCost, {
     placeholder: '0.00',
     least: 0,
-    hidden: () => !asksCost(),
+    hidden: () => !(asksCost() || areBought()),
   })
   const account = ownAccountField('Write the difference to', 'costOfSales', accountsOf('expense'), {
     hidden: areFirst,
@@ -104,7 +106,7 @@ export async function countForm({ code }: { code: string }, known?: CountReason)
         date: date.value,
         reason: reason.value,
         accountCode: (areFirst() ? source : account).value,
-        unitCost: asksCost() && counted.value ? unitCost.value : null,
+        unitCost: (asksCost() && counted.value) || areBought() ? unitCost.value : null,
         wentBack: areGone() && stock.unclaimed < 0 ? wentBack.value : null,
       }),
     done: (count) =>
@@ -156,6 +158,7 @@ const ofTheFirst = (stock: Stock, origin: Origin): Markup =>
 
 const ofTheDifference = (stock: Stock): Markup =>
   stock.unclaimed > 0
-    ? html`${holds(stock)}. Goods that you find are taken for that, and only what is left over is a difference.`
+    ? html`${holds(stock)}. Goods that you find are taken for that, so say what one of them cost. Only what is left over is a
+        difference.`
     : html`Stock that has gone is an expense. Leaving it on the balance sheet overstates what the business owns and what it
         earned.`
