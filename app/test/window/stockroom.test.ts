@@ -134,6 +134,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
     await ask('items:create', { code, name, unitPrice: 12_000, revenueAccountCode: '4000' })
     await ask('stock:track', { itemCode: code })
   }
+  await ask('units:set', { itemCode: 'KEG', baseUnit: 'kegs' })
   await ask('lots:create', { itemId: 1, code: 'B-1' })
   await ask('lots:create', { itemId: 1, code: 'B-2' })
   await ask('vendors:create', { name: 'Brewer' })
@@ -154,6 +155,9 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await fill('Qty', '20')
   await fill('Each', '50')
   await press('Control+Enter')
+  await expect
+    .poll(async () => (await rows('Lines'))[0])
+    .toEqual(['A keg of ale', '1300', '20', '0', 'kegs', '1,000.00'])
   await click('Record a delivery')
   await fill('Arrived now', '8')
   await click('Record it')
@@ -164,6 +168,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
     await fill('Enter it into the books now', 'Yes, post it to Accounts Payable now')
     await click('Create the bill')
     await sees(`Outstanding ${cost}`)
+    expect((await rows('Lines'))[0]?.slice(-2)).toEqual(['kegs', cost])
     await click('Close')
   }
   await click('Close')

@@ -46,7 +46,7 @@ function addToCounts(db: Books, item: ItemRow, { because }: Settling, changes: C
   })
   for (const [accountId, ofAccount] of groupedBy(found, (each) => each.accountId)) {
     const cents = sumOf(ofAccount, (each) => each.cents)
-    const words = [`What counts of ${item.code} had found is worth something else`, `since ${because}`] as const
+    const words = [`Counts of ${item.code} valued anew`, `since ${because}`] as const
     correctValue(db, item, { accountId, cents, source: 'stock', words })
   }
 }

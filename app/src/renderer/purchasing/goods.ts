@@ -24,11 +24,13 @@ export function goodsOfOrdered({ account_id, description }: PurchaseOrderLine, i
   return { goods, told: others.length ? undefined : told }
 }
 
-/** The column for the unit in which the goods of an order are counted; none where no line has one. */
-export function unitColumn<Row>(rows: Row[], lineOf: (row: Row) => PurchaseOrderLine, items: Item[]): Column<Row>[] {
-  const cell = (row: Row) => goodsOfOrdered(lineOf(row), items).told?.base_unit ?? ''
-  return rows.some(cell) ? [{ head: 'Unit', class: 'dim', cell }] : []
-}
+/** The unit in which the goods of an order's line are counted, if its words name them. */
+export const unitOfOrdered = (line: PurchaseOrderLine, items: Item[]): string | undefined =>
+  goodsOfOrdered(line, items).told?.base_unit
+
+/** The column for the unit in which goods are counted; none where no row has one. */
+export const unitColumn = <Row>(rows: Row[], unitOf: (row: Row) => string | undefined): Column<Row>[] =>
+  rows.some(unitOf) ? [{ head: 'Unit', class: 'dim', cell: unitOf }] : []
 
 interface GoodsLine {
   itemCode: ReturnType<typeof goodsField>

@@ -23,7 +23,7 @@ import {
   today,
 } from '../frame'
 import { DOCUMENT_PILL } from '../trade/labels'
-import { type Item, unitColumn } from './goods'
+import { type Item, unitColumn, unitOfOrdered } from './goods'
 import { PO_SAYS } from './labels'
 import { orderBillForm } from './order-bill-form'
 import { receiveForm } from './receive-form'
@@ -74,7 +74,7 @@ const linesOf = ({ lines, totals }: PurchaseOrderView, items: Item[]): Markup =>
           cell: ({ received_milli, qty_milli }) =>
             html`<span class="${received_milli < qty_milli && 'dim'}">${qty(received_milli)}</span>`,
         },
-        ...unitColumn(lines, (line) => line, items),
+        ...unitColumn(lines, (line) => unitOfOrdered(line, items)),
         { head: 'Amount', class: 'n', cell: (line) => money(line.amount_cents), total: money(totals.ordered) },
       ],
     }),

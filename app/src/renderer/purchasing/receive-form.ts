@@ -1,7 +1,7 @@
 /** The dialog that records what was delivered for a purchase order. */
 import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
 import { api, documentDate, form, html, note, panel, qty, quantityField, read, table, textField } from '../frame'
-import { unitColumn } from './goods'
+import { unitColumn, unitOfOrdered } from './goods'
 
 export async function receiveForm({ id, number, lines }: PurchaseOrderView): Promise<void> {
   const typed = {
@@ -26,7 +26,7 @@ export async function receiveForm({ id, number, lines }: PurchaseOrderView): Pro
             { head: 'Ordered', class: 'n', cell: ({ line }) => qty(line.qty_milli) },
             { head: 'Already in', class: 'n', cell: ({ line }) => qty(line.received_milli) },
             { head: 'Arrived now', class: 'n typed', cell: ({ now }) => now.qty },
-            ...unitColumn(arriving, ({ line }) => line, items),
+            ...unitColumn(arriving, ({ line }) => unitOfOrdered(line, items)),
           ],
         }),
       )}

@@ -37,6 +37,7 @@ function whatHappened({ kind, is_transfer, build_id, invoice_id, note, qty_milli
   if (is_transfer) return 'moved'
   if (qty_milli === 0 && invoice_id !== null) return 'cost of sale'
   if (qty_milli === 0 && build_id === null) return 'corrected'
+  if (kind === 'return' && qty_milli < 0) return 'taken back'
   if (build_id === null) return KINDS[kind] ?? kind
   if (note === `unbuild ${build_id}`) return 'taken apart'
   if (qty_milli === 0) return 'cost of parts'
