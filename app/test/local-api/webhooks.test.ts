@@ -85,11 +85,13 @@ test.each<[string, string, RequestListener]>([
   async (_, why, bad) => {
     const good = answer
     answer = bad
+    // Only silence is waited out: on a busy computer, an answer may take longer than that.
+    const timeoutMs = why.startsWith('no answer') ? 200 : 60_000
     listener()
     emit()
     const waits = []
     for (let tries = 1; tries <= 8; tries++) {
-      expect(await deliverDue(db, { timeoutMs: 200 })).toMatchObject({
+      expect(await deliverDue(db, { timeoutMs })).toMatchObject({
         attempted: 1,
         failed: 1,
         gaveUp: tries === 8 ? 1 : 0,
