@@ -1,7 +1,7 @@
 /** When a row of a statement counts as one that was imported before, and when as a new one. */
 import { beforeEach, expect, test } from 'vitest'
 import { commitImport, planImport, previewImport } from '../../src/core/banking/importing'
-import { listBankRows } from '../../src/core/banking/review-queue'
+import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { guessMapping } from '../../src/core/statements/columns'
@@ -100,6 +100,31 @@ test('another export of the bank, without the numbers, tells of the same movemen
   commitImport(db, read(['Date', 'Payee', 'Amount', 'Number'], [[...coffee, '7']], 3))
   expect(commitImport(db, read(['Day', 'Who', 'Sum'], [coffee, coffee], null)).imported).toBe(1)
   expect(commitImport(db, read(['Day', 'Number', 'Sum'], [coffee], null)).imported).toBe(0)
+})
+
+test('another export that words a movement otherwise asks whether it is the same', () => {
+  const bringBy = (headings: string[], body: string[][]) => {
+    const told = body.map((cells, at) => ({ line: at + 2, cells }))
+    const { rows } = normalizeRows(told, guessMapping(headings, body), { headings, dateOrder: 'ymd', flipSign: false })
+    return commitImport(db, { accountId: bank, rows, sourceName: `${headings[1]}.csv`, fileSha: 'f0' }).imported
+  }
+  const [rent, coffee] = [
+    ['2026-03-16', 'HARBOUR ESTATES RENT', '-900.00'],
+    ['2026-03-16', 'CAFE SOLVEJ', '-3.00'],
+  ]
+  if (!rent || !coffee) throw new Error('Two movements are needed')
+  bringBy(['Date', 'Description', 'Amount'], [rent, coffee])
+  const other = [
+    ['2026-03-16', 'Harbour Estates', 'Rent', '-900.00'],
+    // One coffee is known by its words, so the other is new.
+    ['2026-03-16', 'CAFE SOLVEJ', '', '-3.00'],
+    ['2026-03-16', 'Oakfield', '', '-3.00'],
+  ]
+  expect(bringBy(['Date', 'Payee', 'Memo', 'Amount'], other)).toBe(2)
+  const same = rowsToReview(db).map(({ description, belongsTo }) => [description, belongsTo?.name])
+  expect(same.filter(([, name]) => name)).toEqual([
+    ['Harbour Estates', 'the row of 2026-03-16 that came with Description.csv'],
+  ])
 })
 
 test('another export of the bank tells of the same movements, whichever columns somebody has chosen', () => {

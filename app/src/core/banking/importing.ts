@@ -167,6 +167,7 @@ export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): 
         ...asColumns(row.suggestion),
         connection: batch.connection ?? '',
         said: row.said,
+        perhaps_row_id: row.perhapsRowId ?? null,
       })
     }
     const [imported, skipped] = [fresh.length, rows.length - fresh.length]

@@ -31,7 +31,10 @@ export const tables: Tables = {
   },
   bank_rows: {
     followsEntry: 'asItIs',
-    names: [['receipt_document_id', 'documents']],
+    names: [
+      ['receipt_document_id', 'documents'],
+      ['perhaps_row_id', 'bank_rows'],
+    ],
     /** A row whose entry does not exist waits for a decision again. */
     derived: { status: "SELECT IIF(status = 'posted' AND entry_id IS NULL, 'new', status)" },
     whenMended: followMended,
@@ -66,6 +69,8 @@ export const tables: Tables = {
       corrects_row_id: 'INTEGER REFERENCES bank_rows (id)',
       /** For a row of a table: what the bank said of it, whichever columns were chosen. `saidOf` writes it. */
       said: "TEXT NOT NULL DEFAULT ''",
+      /** For a row of a table: an earlier one that it may be in other words. That one may have been taken back. */
+      perhaps_row_id: 'INTEGER',
     },
     indexes: {
       ix_bank_rows_status: '(status, txn_date)',

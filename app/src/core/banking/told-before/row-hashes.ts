@@ -13,6 +13,8 @@ export interface IdentifiedRow extends HashedRow {
   broughtBy: number | null
   /** Whether the bank has given its number to another transaction before. */
   isNumberedAgain: boolean
+  /** The row that it may be in other words: an earlier table has that one, and this table does not. */
+  perhapsRowId?: number | null
 }
 
 /**

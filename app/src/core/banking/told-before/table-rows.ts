@@ -11,6 +11,7 @@ import { plain, readSaid, saidOf } from '../matching/said'
 import { type IdentifiedRow, withOccurrences } from './row-hashes'
 
 interface StoredRow extends Pick<StatementRow, 'date' | 'amount' | 'description' | 'reference'> {
+  id: number
   hash: string
   broughtBy: number
   isFromTable: 0 | 1
@@ -34,11 +35,14 @@ interface RowBefore extends StoredRow {
 
 export function tableRows(db: Books, accountId: number, told: StatementRow[]): IdentifiedRow[] {
   const stored = storedLike(db, accountId, told)
-  const again = saidAgain(rowsLike(told, stored))
+  const choices = rowsLike(told, stored)
+  const again = saidAgain(choices)
+  const perhaps = saidOtherwise(choices, again)
   const rows = told.map((row) => {
     const { cells, headings, otherDays, proposed, ...kept } = row
-    const broughtBy = again.get(row) ?? null
-    return { ...kept, isKnown: broughtBy !== null, broughtBy, isNumberedAgain: false }
+    const broughtBy = again.get(row)?.broughtBy ?? null
+    const perhapsRowId = perhaps.get(row)?.id ?? null
+    return { ...kept, isKnown: broughtBy !== null, broughtBy, isNumberedAgain: false, perhapsRowId }
   })
   return withOccurrences(accountId, rows, new Set(stored.map(({ hash }) => hash)))
 }
@@ -87,7 +91,7 @@ function storedLike(db: Books, accountId: number, told: StatementRow[]): StoredR
   const [first = '', last = ''] = [days[0], days.at(-1)]
   return rows(
     db,
-    `SELECT txn_date AS date, amount_cents AS amount, description, reference, row_sha256 AS hash, said,
+    `SELECT r.id, txn_date AS date, amount_cents AS amount, description, reference, row_sha256 AS hash, said,
        batch_id AS broughtBy, date_heading AS heading, reference_heading AS numberHeading,
        NOT ${IS_FED} AND NOT ${IS_OFX} AS isFromTable
      FROM json_each(?) CROSS JOIN bank_rows r CROSS JOIN import_batches b ON b.id = r.batch_id
@@ -106,7 +110,7 @@ const CHOICES_MAX = 100
  * The rows that the books have. Each comes with the earlier rows of its day and amount, and needs one of them for
  * itself.
  */
-function saidAgain(choices: Map<StatementRow, RowBefore[]>): Map<StatementRow, number> {
+function saidAgain(choices: Map<StatementRow, RowBefore[]>): Map<StatementRow, RowBefore> {
   const holders = new Map<RowBefore, StatementRow>()
   const held = new Set<StatementRow>()
   // What is the same in every text comes first, and then what was read as it is now.
@@ -137,7 +141,26 @@ function saidAgain(choices: Map<StatementRow, RowBefore[]>): Map<StatementRow, n
   }
 
   for (const row of choices.keys()) if (!held.has(row)) hold(row, new Set())
-  return new Map([...holders].map(([{ broughtBy }, row]) => [row, broughtBy]))
+  return new Map([...holders].map(([before, row]) => [row, before]))
+}
+
+/**
+ * The new rows that may be earlier ones in other words. A table tells all movements of a day, so one that it seems to
+ * lack is probably another of its rows, of the same amount.
+ */
+function saidOtherwise(
+  choices: Map<StatementRow, RowBefore[]>,
+  again: Map<StatementRow, RowBefore>,
+): Map<StatementRow, RowBefore> {
+  const found = new Map<StatementRow, RowBefore>()
+  const taken = new Set(again.values())
+  for (const [row, before] of choices) {
+    const other = again.has(row) ? undefined : before.find((one) => !taken.has(one))
+    if (!other) continue
+    taken.add(other)
+    found.set(row, other)
+  }
+  return found
 }
 
 function saysTheSame(row: StatementRow): (before: RowBefore) => boolean {
