@@ -122,8 +122,12 @@ export function bankedAlready(db: Books, entryId: number, { lines }: DraftCorrec
   )
   return banked
     .filter(({ amount }) => amount !== moved)
-    .map(({ word, depositDate }) => ({
-      message: `The ${word} went to the bank with the deposit of ${depositDate}.`,
-      detail: `That deposit has taken it out of ${code} ${name}. Void or correct the deposit too, or the money counts twice.`,
-    }))
+    .map(({ word, depositDate, amount }) => {
+      const otherwise =
+        moved === 0 ? 'the money counts twice' : `that is off by ${plainMoney(Math.abs(moved - amount))}`
+      return {
+        message: `The ${word} went to the bank with the deposit of ${depositDate}.`,
+        detail: `That deposit has taken it out of ${code} ${name}. Void or correct the deposit too, or ${otherwise}.`,
+      }
+    })
 }
