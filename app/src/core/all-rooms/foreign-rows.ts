@@ -9,9 +9,18 @@ import { allTables } from './migrations'
 
 /** Mends what can be mended, and gives sentences about the rest; empty where all is well. */
 export function checkRows(db: Database.Database): string {
+  forgetAnswers(db)
   const found = [readWords(db), leaveOutStrays(db), undoFalseReversals(db)]
   workOutAnew(db)
   return [...found, oneSidedIn(db)].filter(Boolean).join(' ')
+}
+
+/**
+ * What callers were answered is not believed: it may name files of this computer, which would be sent to them. Their
+ * calls stay known, so none is done twice.
+ */
+function forgetAnswers(db: Database.Database): void {
+  if (storedColumns(db, 'done_calls').includes('answer')) db.exec('UPDATE main.done_calls SET answer = NULL')
 }
 
 type Counts = Map<string, number>
