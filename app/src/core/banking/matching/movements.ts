@@ -1,4 +1,5 @@
 /** The movements of an account, as the bank has told of them. */
+import { addDays, compareDates } from '../../dates'
 import type { AccountType } from '../../ledger/accounts'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import { TELLERS } from '../bank-rows'
@@ -31,6 +32,17 @@ export const dayNumber = (date: string): number => Math.round(Date.parse(date) /
 
 export const isNear = (day: string, { date }: Movement): boolean =>
   Math.abs(dayNumber(day) - dayNumber(date)) <= DAYS_APART
+
+/** The first and the last day of some movements, with as many more before and after them as are given. */
+export function daysAround(
+  movements: Pick<Movement, 'date'>[],
+  before = 0,
+  after = before,
+): Record<'first' | 'last', string> {
+  const inOrder = movements.map(({ date }) => date).sort(compareDates)
+  const [first = '', last = ''] = [inOrder[0], inOrder.at(-1)]
+  return { first: addDays(first, -before) ?? first, last: addDays(last, after) ?? last }
+}
 
 /** A movement that has come in, with who has told of it. */
 export interface ToldRow extends Movement {

@@ -2,11 +2,11 @@
  * Recognises the rows of a table that came in with an earlier one. They have no number of their own, so what the bank
  * says of them has to tell it, whichever columns were taken for the day and the description then and now.
  */
-import { addDays, compareDates } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { IS_FED, IS_OFX } from '../bank-rows'
+import { daysAround } from '../matching/movements'
 import { plain, readSaid, saidOf } from '../matching/said'
 import { type IdentifiedRow, withOccurrences } from './row-hashes'
 
@@ -87,8 +87,11 @@ function rowBefore(row: StoredRow, headings: string[]): RowBefore {
 const DAYS_BETWEEN_COLUMNS = 31
 
 function storedLike(db: Books, accountId: number, told: StatementRow[]): StoredRow[] {
-  const days = told.flatMap(({ date, otherDays }) => [date, ...Object.values(otherDays ?? {})]).sort(compareDates)
-  const [first = '', last = ''] = [days[0], days.at(-1)]
+  const days = told.flatMap(({ date, otherDays }) => [date, ...Object.values(otherDays ?? {})])
+  const { first, last } = daysAround(
+    days.map((date) => ({ date })),
+    DAYS_BETWEEN_COLUMNS,
+  )
   return rows(
     db,
     `SELECT r.id, txn_date AS date, amount_cents AS amount, description, reference, row_sha256 AS hash, said,
@@ -98,8 +101,8 @@ function storedLike(db: Books, accountId: number, told: StatementRow[]): StoredR
      WHERE r.account_id = ? AND amount_cents = value AND txn_date BETWEEN ? AND ? ORDER BY r.id`,
     JSON.stringify([...new Set(told.map(({ amount }) => amount))]),
     accountId,
-    addDays(first, -DAYS_BETWEEN_COLUMNS) ?? first,
-    addDays(last, DAYS_BETWEEN_COLUMNS) ?? last,
+    first,
+    last,
   )
 }
 
