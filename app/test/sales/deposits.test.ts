@@ -103,6 +103,7 @@ test.each<[string, Partial<DepositInput>]>([
   ['A deposit needs a date, as YYYY-MM-DD', { date: 'today' }],
   ['No account numbered 7', { bankCode: '7' }],
   ['A deposit has to go into an asset account, but 2100 is liability', { bankCode: '2100' }],
+  ['Money cannot land in 1200: that account holds what customers still owe', { bankCode: '1200' }],
   ['A deposit moves money out of Undeposited Funds, so it cannot go back into it.', { bankCode: '1100' }],
   ['Payment 1 is dated 2026-01-10, after the deposit date 2026-01-09.', { date: '2026-01-09', paymentIds: [1] }],
   ['Payment 2 is not waiting to be banked.', { paymentIds: [1, 2] }],
