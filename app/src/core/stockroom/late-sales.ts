@@ -97,9 +97,10 @@ const soldChanges = (db: Books, itemId: number, changes: Change[]): SoldChange[]
   )
 
 function addToSale(db: Books, item: ItemRow, { date, because }: Settling, sold: SoldChange): void {
-  const { invoiceId, number, cents, classId, locationId } = sold
+  const { invoiceId, number, cents, locationId } = sold
   const first = 'SELECT MIN(entry_id) FROM stock_moves WHERE invoice_id = ? AND item_id = ?'
-  const { accountId } = whereCostStands(db, item, { entryId: value(db, first, invoiceId, item.id), classId })
+  const entryId = value<number>(db, first, invoiceId, item.id)
+  const { accountId, classId } = whereCostStands(db, item, { entryId, classId: sold.classId })
   const memo = `Cost of sales on invoice ${number} corrected, since ${because}`
   const lines = costLines(accountId, item.inventory_account_id, cents, classId)
   recordMove(db, {

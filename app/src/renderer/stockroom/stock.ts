@@ -83,7 +83,12 @@ const disagreement = ({ code, name, ledger, listed, difference }: StockCheckRow)
   note(
     html`<b>${code} ${name} does not agree with this list.</b>
       The ledger says ${money(ledger)}; the items below come to ${money(listed)}, a difference of
-      ${money(Math.abs(difference))}. Something reached that account other than a bill or a sale, most likely a journal
-      entry. ${difference > 0 && 'If it stands for goods, such as some that were bought by card, count them: then it is taken for them. What is left over after that is corrected in the Journal.'}`,
+      ${money(Math.abs(difference))}. Something reached that account other than a bill or a sale, most likely
+      ${
+        difference > 0
+          ? 'a journal entry. If it stands for goods, such as some that were bought by card,'
+          : "a journal entry or a vendor's credit. If it stands for goods that went back,"
+      }
+      count them: then it is taken for them. What is left over after that is corrected in the Journal.`,
     'bad',
   )
