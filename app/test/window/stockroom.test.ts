@@ -224,4 +224,20 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('KEG was counted on')
   await click('Post it all the same')
   await sees('Issued. PDF saved')
+  await press('Escape')
+
+  // Two more, by card.
+  const paid = [
+    { code: '1300', debit: 13_000 },
+    { code: '1000', credit: 13_000 },
+  ]
+  await ask('entries:post', { date: today(), lines: paid })
+  await click('Stock')
+  await click('Count')
+  await fill('Counted', '27')
+  await fill('What one of them cost', '65')
+  await fill('Why', 'Two by card')
+  await click('Record the count')
+  await sees('Nothing was posted: the stock account had it already.')
+  expect((await ask('stock:check', { asOf: today() })).agrees).toBe(true)
 })
