@@ -4,7 +4,8 @@ import { ownValue, textFrom } from '../input'
 import { type AccountRow, accountByCode, accountById } from '../ledger/accounts'
 import { type Books, change, type NamedValues, rows, transact, update, value } from '../ledger/books'
 import { debitOf, type EntryView, existingEntry, postEntry, reversalOf } from '../ledger/journal'
-import { plainMoney } from '../ledger/money'
+import { plainMoney, sumOf } from '../ledger/money'
+import type { DraftCorrection, StaysBehind } from '../ledger/schema'
 import { type BankRow, existingBankRow, feeReference } from './bank-rows'
 import { isBookedIn, isMistake } from './matching/entries'
 import { suggestForAlike } from './suggestions'
@@ -169,6 +170,27 @@ export function followMended(db: Books, mendingId: number): void {
   for (const row of mistaken) waitAgain(db, row)
   const corrected = rows<BankRow>(db, "SELECT * FROM bank_rows WHERE entry_id = ? AND status = 'posted'", mendingId)
   for (const row of [...mistaken, ...corrected]) suggestForAlike(db, row, true)
+}
+
+/** Says that the bank has told another amount than the one to which an entry is to be corrected. */
+export function toldAmounts(db: Books, entryId: number, { lines }: DraftCorrection): StaysBehind[] {
+  const told = rows<Pick<BankRow, 'account_id' | 'txn_date' | 'amount_cents'>>(
+    db,
+    `SELECT account_id, MIN(txn_date) AS txn_date, amount_cents FROM bank_rows r
+     WHERE entry_id = ? AND same_row_id IS NULL AND amount_cents = (
+       SELECT SUM(debit_cents - credit_cents) FROM journal_lines WHERE entry_id = r.entry_id AND account_id = r.account_id)
+     GROUP BY account_id`,
+    entryId,
+  )
+  return told.flatMap(({ account_id, txn_date, amount_cents }) => {
+    const own = lines.filter((line) => line.account_id === account_id)
+    // Without the account, the row waits for review again.
+    if (!own.length || sumOf(own, (line) => line.debit_cents - line.credit_cents) === amount_cents) return []
+    return {
+      message: `The bank has told of ${plainMoney(Math.abs(amount_cents))} on ${txn_date}.`,
+      detail: 'With another amount, the account no longer agrees with its statement.',
+    }
+  })
 }
 
 /** The rows of entries `e` that were a mistake, by their `reversal`. `which` says in SQL to look at which of these. */
