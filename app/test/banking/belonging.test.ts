@@ -721,6 +721,26 @@ test('a sum that pays all that a customer owes is recorded on each invoice, and 
   expect(seen()).toEqual([null])
 })
 
+test('whoever the bank names has paid, and not somebody who owes the same sum by chance', () => {
+  const [first, second] = [10_000, 20_000].map((amount) => invoiceFor('Birch Lane HOA', amount))
+  const [elm] = [30_000, 15_000].map((amount) => invoiceFor('Elm Street Cafe', amount))
+  const dana = invoiceFor('Dana Pruitt', 90_000)
+  bring([
+    ['2026-03-10', 'TRANSFER BIRCH LANE', 30_000],
+    ['2026-03-11', 'TRANSFER', 30_000],
+    ['2026-03-12', 'DANA PRUITT', 15_000],
+  ])
+  expect(seen()).toEqual([
+    ['invoices', first, second],
+    ['invoice', elm],
+    ['invoice', dana],
+  ])
+  const held = [first, second].map((invoiceId = 0, at) =>
+    recordPayment(db, { invoiceId, date: '2026-03-10', amount: 10_000 * (at + 1), depositAccountCode: '1100' }),
+  )
+  expect(seen()[0]).toEqual(['deposit', ...held])
+})
+
 test('of members who owe the same dues, each sum belongs to the one whom the bank names, and else to nobody', () => {
   const [ann, , ben] = ['Ann Miller', 'Ann Miller', 'Ben Miller', 'Ben Miller'].map((name) => invoiceFor(name, 3000))
   bring([

@@ -8,7 +8,7 @@ import type { Books } from '../../ledger/books'
 import { type HeldPayment, listUndeposited } from '../../sales/undeposited'
 import type { BankRow } from '../bank-rows'
 import { slipOf } from '../matching/adding-up'
-import { type Counterpart, DOCUMENTS, namesShared } from '../matching/counterparts'
+import { type Counterpart, DOCUMENTS, isNamed, namesShared } from '../matching/counterparts'
 import { type Movement, type ToldRow, waitingRows } from '../matching/movements'
 import { pairUp } from '../matching/pairing'
 import { type NewRow, toldAlready, toldTwice } from '../told-before/told-before'
@@ -59,6 +59,11 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
   if (!rows.length) return belonging
   const money = moneyFor(db, rows)
   answer(slipsSaid(rows, money), asDeposit)
+  // Whom the bank names comes before an equal sum of somebody else.
+  const byChance = equalByChance(left(rows), money)
+  answer(slipsFor(byChance, money.held, slipOfNamed), asDeposit)
+  answer(severalInvoices(left(byChance), money.owed), asSeveral)
+  answer(partPayments(left(byChance), money.owed), asPart)
   answer(likeliest(left(rows), money), asItself)
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
@@ -103,14 +108,35 @@ function moneyFor(db: Books, rows: ToldRow[]): Money {
  */
 function slipsSaid(rows: ToldRow[], { held, whole }: Money): Map<ToldRow, HeldPayment[]> {
   const isExpected = (row: ToldRow) => whole.some((each) => each.amount === row.amount && each.fits(row))
-  const isNamed = ({ amount, party }: HeldMoney) =>
+  const hasOwnRow = ({ amount, party }: HeldMoney) =>
     rows.some((row) => row.amount === amount && namesShared(party, row) > 0)
   const said = rows.filter((row) => isAtBank(row) && (saysDeposit(row) || saysPayout(row)) && !isExpected(row))
-  const unnamed = said.length ? held.filter((payment) => !isNamed(payment)) : []
+  const unnamed = said.length ? held.filter((payment) => !hasOwnRow(payment)) : []
   const deposits = slipsFor(said.filter(saysDeposit), unnamed, slipOf)
   const payouts = said.filter((row) => saysPayout(row) && !deposits.has(row))
   return new Map([...deposits, ...slipsFor(payouts, unnamed, payoutOf)])
 }
+
+/**
+ * The rows that equal only invoices or bills of somebody whom the bank does not name. They rather belong to whoever it
+ * does name: to payments that wait to be banked, to several invoices of together as much, or to a part of a larger one.
+ */
+function equalByChance(rows: ToldRow[], { whole }: Money): ToldRow[] {
+  const alike = groupedBy(whole, ({ amount }) => amount)
+  return rows.filter(isAtBank).filter((row) => {
+    const fitting = alike.get(row.amount)?.filter((each) => each.fits(row)) ?? []
+    return (
+      fitting.length > 0 &&
+      fitting.every((each) => (each.kind === 'invoice' || each.kind === 'bill') && !isNamed(each, row))
+    )
+  })
+}
+
+const slipOfNamed = (held: HeldPayment[], row: ToldRow): HeldPayment[] | null =>
+  slipOf(
+    held.filter(({ customer_name }) => namesShared(customer_name, row) > 0),
+    row,
+  )
 
 /**
  * What each row belongs to as a whole. One that seemed to settle an open document gets the entry of its own day, if no
