@@ -8,17 +8,17 @@ import { correctEntry, type EntryLine, existingEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { getPostCeiling } from '../ledger/open-period'
 import { expectedFor } from '../ledger/own-accounts'
-import { withLater } from '../ledger/replacements'
+import { withReplacements } from '../ledger/replacements'
 import type { DraftCorrection, StaysBehind } from '../ledger/schema'
 import { type Corrected, correctionBy } from '../trade/corrected-money'
 import { type DepositRow, type DepositSlip, existingDeposit } from './deposits'
 
-/** The deposit whose entry is this one, or stands in its place by now. */
+/** The deposit whose entry is this one, or the one that stands in its place by now. */
 function depositOf(db: Books, entryId: number): DepositSlip | null {
   const found = row<Pick<DepositRow, 'id'>>(
     db,
-    `WITH RECURSIVE ${withLater('SELECT ?')}
-     SELECT id FROM deposits WHERE status = 'posted' AND entry_id IN (SELECT id FROM later)`,
+    `WITH RECURSIVE ${withReplacements('SELECT ?')}
+     SELECT id FROM deposits WHERE status = 'posted' AND entry_id IN (SELECT id FROM posted)`,
     entryId,
   )
   return found && existingDeposit(db, found.id)

@@ -7,7 +7,7 @@ import { type Books, change, insert, row, rows, update, value } from '../ledger/
 import { type EntryView, existingEntry, getEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { expectedFor } from '../ledger/own-accounts'
-import { mainAccount, withLater, withMending } from '../ledger/replacements'
+import { mainAccount, withMending, withReplacements } from '../ledger/replacements'
 import type { DraftCorrection, StaysBehind, Table } from '../ledger/schema'
 import { MOVED, type MovedMoney } from './moved-money'
 
@@ -39,13 +39,13 @@ interface Money extends MovedMoney {
   date: string
 }
 
-/** The money whose entry is this one, or stands in its place by now. */
+/** The money whose entry is this one, or the one that stands in its place by now. */
 const moneyOf = (db: Books, table: MoneyTable, entryId: number): Money | null =>
   row(
     db,
-    `WITH RECURSIVE ${withLater('SELECT ?')}
+    `WITH RECURSIVE ${withReplacements('SELECT ?')}
      SELECT *, ${MOVED[table].of} AS documentId, ${MOVED[table].dated} AS date FROM ${table}
-     WHERE voided = 0 AND entry_id IN (SELECT id FROM later)`,
+     WHERE voided = 0 AND entry_id IN (SELECT id FROM posted)`,
     entryId,
   )
 
