@@ -5,11 +5,11 @@ import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import type { Purpose } from '../ledger/seed-coa'
 import { balanceThrough } from '../ledger/totals'
-import { apAging, unlikePayables, voidedPayables } from '../purchasing/ageing'
-import { arAging, unlikeReceivables, voidedReceivables } from '../sales/ageing'
+import { apAging, changedPayables, voidedPayables } from '../purchasing/ageing'
+import { arAging, changedReceivables, voidedReceivables } from '../sales/ageing'
 import type { Cell } from '../table-files/sheet-writing'
 import { AGING_BUCKETS, type AgingReport, type Owed } from '../trade/ageing'
-import type { UnlikePayment } from '../trade/corrected-money'
+import type { ChangedPayment } from '../trade/corrected-money'
 import type { WorkpaperPeriod } from './statement-sheets'
 import { bold, dated, FIRST_ROW, money, moneyIfAny, reckoned, type Schedule, sumOver } from './workpaper-sheet'
 
@@ -31,7 +31,7 @@ export const receivablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =
         'Issued invoices with a balance, aged on the due date. Drafts are not debts and are excluded, which is why this agrees with the balance sheet.',
       booked: bookedOn(db, 'receivables', 'debit', to),
       voided: voidedReceivables(db, to),
-      unlike: unlikeReceivables(db, to),
+      changed: changedReceivables(db, to),
     },
   )
 
@@ -42,7 +42,7 @@ export const payablesSheet = (db: Books, { to }: WorkpaperPeriod): Schedule =>
     source: 'Entered bills with a balance, aged on the due date. Drafts and void bills are excluded.',
     booked: bookedOn(db, 'payables', 'credit', to),
     voided: voidedPayables(db, to),
-    unlike: unlikePayables(db, to),
+    changed: changedPayables(db, to),
   })
 
 function bookedOn(db: Books, purpose: Purpose, side: Side, date: string): number | null {
@@ -61,13 +61,13 @@ interface AgeingSheet extends Pick<Schedule, 'title' | 'source'> {
   /** The part of it that is on documents which were voided later. */
   voided: number
   /** The payments of which it has another amount. */
-  unlike: UnlikePayment[]
+  changed: ChangedPayment[]
 }
 
 function ageingSheet<Document extends Owed>(
   { asOf, rows, buckets, total }: AgingReport<Document>,
   waitingOf: (document: Document) => Waiting,
-  { title, party, source, booked, voided, unlike }: AgeingSheet,
+  { title, party, source, booked, voided, changed }: AgeingSheet,
 ): Schedule {
   const last = FIRST_ROW + rows.length - 1
   const lines = rows.map((document, at): Cell[] => {
@@ -98,7 +98,7 @@ function ageingSheet<Document extends Owed>(
     rows: [
       ...lines,
       [bold('Total'), null, null, null, ...sums, sumOver(TOTAL_COLUMN, FIRST_ROW, last, total)],
-      ...upToTheBooks(last + 1, total, { booked: booked ?? total, voided, unlike }),
+      ...upToTheBooks(last + 1, total, { booked: booked ?? total, voided, changed }),
     ],
   }
 }
@@ -110,16 +110,16 @@ function ageingSheet<Document extends Owed>(
 function upToTheBooks(
   totalRow: number,
   total: number,
-  { booked, voided, unlike }: { booked: number } & Pick<AgeingSheet, 'voided' | 'unlike'>,
+  { booked, voided, changed }: { booked: number } & Pick<AgeingSheet, 'voided' | 'changed'>,
 ): Cell[][] {
   const before = [null, null, null, ...BUCKET_COLUMNS.map(() => null)]
   const reasons: [string, number][] = [
     ['Voided since, and owed on that day', voided],
-    ...unlike.map(({ name, date, cents }): [string, number] => [
+    ...changed.map(({ name, date, cents }): [string, number] => [
       `Payment of ${date} for ${name}, whose entry was changed`,
       cents,
     ]),
-    ['Credit not used yet, and entries typed by hand', booked - total - voided - sumOf(unlike, ({ cents }) => cents)],
+    ['Credit not used yet, and entries typed by hand', booked - total - voided - sumOf(changed, ({ cents }) => cents)],
   ]
   const explained = reasons.filter(([, cents]) => cents !== 0).map(([why, cents]) => [why, ...before, money(cents)])
   if (explained.length === 0) return []

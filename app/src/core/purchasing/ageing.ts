@@ -1,7 +1,7 @@
 /** What the business owes its vendors at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
-import { type UnlikePayment, unlikePayments } from '../trade/corrected-money'
+import { type ChangedPayment, changedPayments } from '../trade/corrected-money'
 import { BALANCE } from '../trade/settling'
 import { type BillRow, billPaid } from './bills'
 import { BILL_SUMS, UNPAID } from './totals'
@@ -32,5 +32,5 @@ export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBil
 export const voidedPayables = (db: Books, asOf: string): number => voidedSince(db, BILL_SUMS, 'bill_date', asOf)
 
 /** The payments that have another amount in the books than in this report. */
-export const unlikePayables = (db: Books, asOf: string): UnlikePayment[] =>
-  unlikePayments(db, 'bill_payments', billPaid, asOf)
+export const changedPayables = (db: Books, asOf: string): ChangedPayment[] =>
+  changedPayments(db, 'bill_payments', billPaid, asOf)

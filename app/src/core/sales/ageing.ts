@@ -1,7 +1,7 @@
 /** What customers owe at a date, and how late it is. */
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
-import { type UnlikePayment, unlikePayments } from '../trade/corrected-money'
+import { type ChangedPayment, changedPayments } from '../trade/corrected-money'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { InvoiceRow } from './invoices'
 import { INVOICE_SUMS, invoicePaid } from './totals'
@@ -31,5 +31,5 @@ export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInv
 export const voidedReceivables = (db: Books, asOf: string): number => voidedSince(db, INVOICE_SUMS, 'issue_date', asOf)
 
 /** The payments that have another amount in the books than in this report. */
-export const unlikeReceivables = (db: Books, asOf: string): UnlikePayment[] =>
-  unlikePayments(db, 'payments', invoicePaid, asOf)
+export const changedReceivables = (db: Books, asOf: string): ChangedPayment[] =>
+  changedPayments(db, 'payments', invoicePaid, asOf)

@@ -143,7 +143,7 @@ function amountThatStays(
 }
 
 /** A payment whose entry settles another amount than the payment says. */
-export interface UnlikePayment {
+export interface ChangedPayment {
   name: string
   date: string
   /** How much more is owed by the books. */
@@ -154,12 +154,12 @@ export interface UnlikePayment {
  * The payments that did not follow when their entries were corrected or reversed, by a day. Since few are, it begins with
  * those entries.
  */
-export const unlikePayments = (
+export const changedPayments = (
   db: Books,
   table: 'payments' | 'bill_payments',
   documentOf: DocumentOf,
   asOf: string,
-): UnlikePayment[] =>
+): ChangedPayment[] =>
   rows<{ documentId: number; date: string; cents: number }>(
     db,
     `SELECT ${MOVED[table].of} AS documentId, paid_date AS date, amount_cents - (
