@@ -90,7 +90,7 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await post('2026-06-30', '6850', '1510')
   await click('Overview')
   await click('Fixed assets')
-  await sees('6.00 of what is due was posted in the journal already,')
+  await sees('6.00 of depreciation was posted in the journal already,')
   await click('Post all 2')
   await sees('6.00 of this was posted in the journal already, and would be charged a second time.')
   await click('Cancel')

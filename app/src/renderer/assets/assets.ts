@@ -67,7 +67,7 @@ const explains = (months: DueMonth[], { difference }: Register): boolean =>
 
 const postedByHand = (months: DueMonth[], asOf: string): Markup =>
   note(
-    html`<b>${money(sumOf(months, ({ amount }) => amount))} of what is due was posted in the journal already,</b> by your
+    html`<b>${money(sumOf(months, ({ amount }) => amount))} of depreciation was posted in the journal already,</b> by your
       accountant for example. Count it for the ${counted(months.length, 'month')} that it covers, or they are charged twice.
       ${button('Count it', does('assets:countByHand', { asOf }, 'Counted. Nothing was posted.'), 'sm')}`,
     'warn',
