@@ -327,6 +327,8 @@ test('deposits follow the accountant to another bank, and the review names what 
   const slip = await ask('deposits:create', { date: '2025-12-06', paymentIds })
   await cut(join(accountant.home, 'copy.orvane'))
   await ask('invoices:bounce', { paymentId: bounced, date: '2026-01-05' })
+  const pettyCash = (await ask('accounts:list')).find(({ code }) => code === '1010')?.id ?? 0
+  await ask('accounts:archive', { id: pettyCash })
 
   await accountant.ask('company:open')
   const correct = async (table: string, id: number, [from, to]: [string, string]) => {
@@ -340,6 +342,7 @@ test('deposits follow the accountant to another bank, and the review names what 
     await accountant.ask('entries:correct', { id: entryId, date: DIVIDING, lines: moved })
   }
   await correct('deposits', slip, ['1000', '1010'])
+  await correct('invoices', invoiceId, ['4000', '4100'])
   const balances = async () => {
     const { rows } = await ask('reports:trialBalance', { to: '2026-12-31' })
     return ['1000', '1010', '1100'].map((code) => {
@@ -350,9 +353,17 @@ test('deposits follow the accountant to another bank, and the review names what 
   const payload = await changesOf(accountant)
   expect(await ask('accountant:review', { payload })).toMatchObject({ staysBehind: [] })
   await correct('payments', moved, ['1100', '1000'])
-  const both = await changesOf(accountant)
-  expect(await ask('accountant:review', { payload: both })).toMatchObject({
-    staysBehind: [{ message: 'The payment on invoice 1001 went to the bank with the deposit of 2025-12-06.' }],
+  const invoice = payload.entries.at(-1)?.copyId ?? 0
+  await accountant.ask('entries:reverse', { id: invoice, date: DIVIDING })
+  const all = await changesOf(accountant)
+  expect(await ask('accountant:review', { payload: all })).toMatchObject({
+    staysBehind: [
+      {
+        message: 'Your accountant has changed “Invoice 1001, Ann”.',
+        detail: expect.stringContaining('The invoice itself stays as it was, and no longer agrees with the books.'),
+      },
+      { message: 'The payment on invoice 1001 went to the bank with the deposit of 2025-12-06.' },
+    ],
   })
   await ask('accountant:import', { payload })
   expect(await balances()).toEqual([0, 50_000, 0])

@@ -278,7 +278,12 @@ export interface Correction extends Reversal {
 }
 
 /** Reverses an entry and posts what it should have been, as one change. */
-export function correctEntry(db: Books, id: number, { date, reverseOn, lines, memo, keepsJob }: Correction) {
+export function correctEntry(
+  db: Books,
+  id: number,
+  { date, reverseOn, lines, memo, keepsJob }: Correction,
+  { reachesArchived }: Pick<Origin, 'reachesArchived'> = {},
+) {
   const entry = existingEntry(db, id)
   // The replacement would count as closing the year too, and reports would leave it out of the year's income.
   if (entry.source === 'year_end') {
@@ -292,7 +297,8 @@ export function correctEntry(db: Books, id: number, { date, reverseOn, lines, me
       keepsJob,
     })
     const replacement = { date: on, memo: memo ?? entry.memo, lines }
-    const replacementId = postEntry(db, replacement, { source: entry.source as Source, replaces: entry.id, keepsJob })
+    const origin = { source: entry.source as Source, replaces: entry.id, keepsJob, reachesArchived }
+    const replacementId = postEntry(db, replacement, origin)
     followMending(db, [reversalId, replacementId])
     return { reversalId, replacementId, originalId: entry.id }
   })

@@ -70,16 +70,14 @@ function moveBounces(db: Books, slip: DepositSlip, { wrong, right }: Corrected):
     const date = laterOf(entry_date, right.entry_date)
     // An accountant's copy leaves the owner's own days to the books that the changes go back to.
     if (!lines.some(isLeft) || date > (getPostCeiling(db) ?? date)) continue
-    correctEntry(db, entryId, {
-      date,
-      lines: lines.map((line) => ({
-        accountId: isLeft(line) ? slip.bank_account_id : line.account_id,
-        debit: line.debit_cents,
-        credit: line.credit_cents,
-        memo: line.memo,
-      })),
-      keepsJob: true,
-    })
+    const moved = lines.map((line) => ({
+      accountId: isLeft(line) ? slip.bank_account_id : line.account_id,
+      debit: line.debit_cents,
+      credit: line.credit_cents,
+      memo: line.memo,
+    }))
+    // The slip itself is on that account already, even if nobody can post to it by now.
+    correctEntry(db, entryId, { date, lines: moved, keepsJob: true }, { reachesArchived: true })
   }
 }
 
