@@ -230,7 +230,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       documents: "SELECT id, entry_id FROM bills WHERE status = 'entered'",
       payments: 'SELECT bill_id, entry_id FROM bill_payments',
       credit: `SELECT bill_id AS document, amount_cents AS amount FROM vendor_credit_applications
-        WHERE applied_date <= @asOf`,
+        WHERE applied_date <= @asOf AND IFNULL(taken_off_on, @asOf || 1) > @asOf`,
     }),
   ],
   // On the last day everything has happened, so the report must list what is owed, less the remaining credit.

@@ -290,7 +290,7 @@ export const tieBacks: RoomDays['tieBacks'] = {
       documents: "SELECT id, entry_id FROM invoices WHERE status = 'issued'",
       payments: 'SELECT invoice_id, entry_id FROM payments',
       credit: `SELECT invoice_id AS document, amount_cents AS amount FROM credit_applications
-        WHERE applied_date <= @asOf`,
+        WHERE applied_date <= @asOf AND IFNULL(taken_off_on, @asOf || 1) > @asOf`,
     }),
   ],
   // On the last day everything has happened, so the reports must list what is owed or waits to be deposited.
