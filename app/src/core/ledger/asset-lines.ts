@@ -5,7 +5,7 @@
 import { type Books, rows } from './books'
 import { accountIfAny } from './own-accounts'
 import { endsOf, type Period } from './ranges'
-import { withReversals } from './replacements'
+import { withMending } from './replacements'
 
 export interface AssetLine {
   entry_id: number
@@ -46,16 +46,18 @@ const CHARGED = `SELECT id FROM accounts WHERE type = 'expense' AND (code = @exp
     WHERE o.entry_id = d.entry_id AND b.type <> 'expense'
       AND b.id NOT IN (SELECT value FROM json_each(@accumulated)))`
 
+const DISPOSALS = "SELECT id FROM journal_entries WHERE source = 'disposal'"
+
 /**
- * The lines of a period's disposals, of the entries that reversed them, and of other entries that move both an asset
- * and accumulated depreciation. Opening balances in the middle of a year hold its income and expenses too. Of these,
- * only the depreciation that was charged counts: it is taken off what had accumulated.
+ * The lines of a period's disposals, of the entries that reversed or replaced them, and of other entries that move both
+ * an asset and accumulated depreciation. Opening balances in the middle of a year hold its income and expenses too. Of
+ * these, only the depreciation that was charged counts: it is taken off what had accumulated.
  */
 export function assetLines(db: Books, period: Period, { invested, accumulated }: AssetAccounts): AssetLine[] {
   const [from, to] = endsOf(period)
   return rows(
     db,
-    `WITH RECURSIVE ${withReversals('disposal', 'disposal')}, uncharged (id) AS (
+    `WITH RECURSIVE ${withMending(DISPOSALS, 'disposal')}, uncharged (id) AS (
        SELECT id FROM disposal
        UNION
        SELECT entry_id FROM journal_lines d
