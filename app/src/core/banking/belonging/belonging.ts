@@ -13,19 +13,11 @@ import { type Movement, type ToldRow, waitingRows } from '../matching/movements'
 import { pairUp } from '../matching/pairing'
 import { type NewRow, toldAlready, toldTwice } from '../told-before/told-before'
 import { inBooks } from './booked'
-import {
-  bouncedPayments,
-  type HeldMoney,
-  heldMoney,
-  owedBills,
-  owedCredits,
-  owedInvoices,
-  owedVendorCredits,
-} from './expected'
+import { bouncedPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits } from './expected'
 import { rowsBeforeOpening } from './opening-balance'
 import { partPayments } from './part-payments'
 import { severalInvoices } from './several-invoices'
-import { payoutOf, saysDeposit, saysPayout, slipsFor, totalOf } from './slips'
+import { type HeldMoney, heldMoney, payoutOf, saysDeposit, saysPayout, slipsFor, totalOf } from './slips'
 
 export interface Belonging extends Pick<Counterpart, 'name' | 'entryId'> {
   kind: Counterpart['kind'] | 'invoices'
