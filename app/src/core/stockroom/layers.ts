@@ -191,7 +191,7 @@ export function giveBack(shelf: Shelf, taken: Taken, back: Pick<Layer, 'on' | 'm
 /** The layers that are still there. */
 export const left = ({ layers, used }: Shelf): Layer[] => layers.slice(used)
 
-export const quantityIn = (layers: Layer[]): number => sumOf(layers, ({ qty }) => qty)
+const quantityIn = (layers: Layer[]): number => sumOf(layers, ({ qty }) => qty)
 
 export const valueIn = (layers: Layer[]): number => sumOf(layers, ({ value }) => value)
 
