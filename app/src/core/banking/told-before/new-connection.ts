@@ -82,9 +82,6 @@ interface Agreement {
   days: number
 }
 
-/** Who tells of a time again, tells of all its movements but for some that the bank has changed since. */
-const SHARE_TOLD_AGAIN = 2 / 3
-
 function compareDays(known: KnownRow[], fresh: StatementRow[]): Agreement {
   // What the bank has withdrawn has no amount, and is not told again.
   const earlier = known.filter(({ isFromEarlier, amount }) => isFromEarlier && amount)
@@ -92,18 +89,35 @@ function compareDays(known: KnownRow[], fresh: StatementRow[]): Agreement {
   // An amount that is paid every day agrees in each way, and tells nothing.
   const signsOf = (way: Shifted): number =>
     way.agreeing.filter(({ amount }) => ways.every((other) => other === way || !other.amounts.has(amount))).length
-  const [likeliest] = ways.filter(isToldAgain).sort((one, other) => signsOf(other) - signsOf(one))
-  return { daysLater: likeliest?.daysLater ?? 0, days: likeliest?.days ?? 0 }
+  const [likeliest] = ways.toSorted(
+    (one, other) => signsOf(other) - signsOf(one) || shareAgreeing(other) - shareAgreeing(one),
+  )
+  const everyDay = new Set([...paidEveryDay(earlier), ...paidEveryDay(fresh)])
+  return likeliest && isToldAgain(likeliest, everyDay) ? likeliest : { daysLater: 0, days: 0 }
 }
+
+const shareAgreeing = ({ told, agreeing }: Shifted): number => agreeing.length / (told || 1)
+
+/** The amounts that stand on more than one day. */
+const paidEveryDay = (told: Pick<StatementRow, 'date' | 'amount'>[]): number[] =>
+  [...groupedBy(told, ({ amount }) => amount)].flatMap(([amount, alike]) => (daysOf(alike) > 1 ? [amount] : []))
+
+/** Who tells of a time again, tells of all its movements but for some that the bank has changed since. */
+const SHARE_TOLD_AGAIN = 2 / 3
 
 /**
  * Whether a connection tells again what was told before. Where it goes on after another one, they can agree by chance on
- * the last day and, if it dates differently, on the one beside that.
+ * the last day and, if it dates differently, on the one beside that. So these have to agree in all that was told, and in
+ * more than what is paid every day.
  */
-const isToldAgain = ({ daysLater, days, told, agreeing }: Shifted): boolean =>
-  days > 2 || (days > Math.abs(daysLater) && agreeing.length >= told * SHARE_TOLD_AGAIN)
+function isToldAgain(way: Shifted, everyDay: Set<number>): boolean {
+  const { daysLater, days, told, agreeing } = way
+  const daysByChance = 1 + Math.abs(daysLater)
+  if (days !== daysByChance) return days > 2 || (days > daysByChance && shareAgreeing(way) >= SHARE_TOLD_AGAIN)
+  return agreeing.length === told && agreeing.some(({ amount }) => !everyDay.has(amount))
+}
 
-const daysOf = (rows: StatementRow[]): number => new Set(rows.map(({ date }) => date)).size
+const daysOf = (rows: Pick<StatementRow, 'date'>[]): number => new Set(rows.map(({ date }) => date)).size
 
 /** What a new connection tells, compared with what was told before as if that were dated later by some days. */
 interface Shifted extends Agreement {

@@ -2,6 +2,7 @@
  * Tells of which days a connection to the bank has told again, after an earlier one. Some banks tell a new connection
  * only what is new. Its movements must not be taken for those of the days before, however alike they are.
  */
+import { addDays } from '../../dates'
 import { type Books, row, rows } from '../../ledger/books'
 import { LAST_DATE } from '../../ledger/ranges'
 import { DAYS_APART } from '../matching/movements'
@@ -19,9 +20,12 @@ export function retoldBy(db: Books, accountId: number, connection: string): (day
      WHERE place > 0`,
     asked,
   )
-  const since = own?.since ?? LAST_DATE
-  // Who tells of several days again tells of all that follow. Otherwise a day is told as a whole, or not at all.
-  const leftOut = new Set(own && own.daysAgain < 2 ? daysLeftOut(db, { ...asked, since, last: own.last }) : [])
+  const first = own?.since ?? LAST_DATE
+  // Who tells of several days again tells of all that follow.
+  if (!own || own.daysAgain > 1) return (day) => day >= first
+  // Otherwise a day is told as a whole, or not at all. That of the day before may be dated a day later now.
+  const since = addDays(first, -1) ?? first
+  const leftOut = new Set(daysLeftOut(db, { ...asked, since, last: own.last }))
   return (day) => day >= since && !leftOut.has(day)
 }
 
