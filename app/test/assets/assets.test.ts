@@ -8,10 +8,12 @@ import { createAsset, type NewAsset } from '../../src/core/assets/recording'
 import { assetRegister } from '../../src/core/assets/register'
 import { accumulatedAt, depreciationSchedule } from '../../src/core/assets/schedule'
 import { voidAsset } from '../../src/core/assets/voiding'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, change, rows, value } from '../../src/core/ledger/books'
 import { correctEntry, getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { trialBalance } from '../../src/core/ledger/reports'
+import { staysBehind } from '../../src/core/ledger/schema'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -35,6 +37,7 @@ const pay = (date: string, cents: number) =>
       { code: '1000', credit: cents },
     ],
   })
+const accountOf = (code: string) => accountByCode(db, code)?.id ?? 0
 const linesOf = (entryId: number) =>
   getEntry(db, entryId)?.lines.map(({ code, debit_cents, credit_cents, memo }) => [
     code,
@@ -246,6 +249,25 @@ test.each([
   expect(countByHand(db, { asOf: '2026-12-31' })).toEqual({ months: 12, amount: cents })
   expect(disposeAsset(db, { assetId: van, date: '2027-01-10' }).bookValue).toBe(650_000 - cents)
   expect(assetRegister(db, { asOf: '2027-01-10' }).ledger).toEqual({ cost: 0, accumulated: 0 })
+})
+
+test('a van that was sold before its depreciation was put right is sold again', () => {
+  const van = record()
+  pay('2026-01-15', 650_000)
+  const { entryId } = charge('2026-01-31')
+  const sale = disposeAsset(db, { assetId: van, date: '2027-01-10' })
+  const draft = (cents: number) => ({ lines: [{ account_id: accountOf('1510'), debit_cents: 0, credit_cents: cents }] })
+  expect(staysBehind(db, entryId, draft(18_056))).toEqual([])
+  expect(staysBehind(db, entryId, draft(20_000))).toMatchObject([
+    { message: 'Van was disposed of on 2027-01-10, with the depreciation from before this change.' },
+  ])
+
+  post(db, '2026-12-31', ['6850', '1510'], 200_000)
+  expect(assetRegister(db, { asOf: '2027-01-10' }).difference).toEqual({ cost: 0, accumulated: -200_000 })
+  reverseEntry(db, sale.entryId, { date: '2027-01-10' })
+  expect(countByHand(db, { asOf: '2026-12-31' })).toEqual({ months: 11, amount: 200_000 })
+  expect(disposeAsset(db, { assetId: van, date: '2027-01-10' }).bookValue).toBe(650_000 - 218_056)
+  expect(assetRegister(db, { asOf: '2027-01-10' }).agrees).toBe(true)
 })
 
 test('what was posted for an asset that is not recorded yet waits for it', () => {

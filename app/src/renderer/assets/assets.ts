@@ -53,11 +53,15 @@ const figures = ({ totals }: Register): Markup => html`<div class="cards">
   ${card('Book value', money(totals.bookValue), 'what the books say it is worth')}
 </div>`
 
-const disagreement = ({ totals, ledger }: Register): Markup =>
+const disagreement = ({ totals, ledger, difference, rows }: Register): Markup =>
   note(
     html`<b>The register and the books disagree.</b> The register says ${money(totals.cost)} of equipment and
       ${money(totals.accumulated)} of depreciation; the ledger says ${money(ledger.cost)} and ${money(ledger.accumulated)}.
-      Recording an asset here posts nothing, so one of them is missing a purchase entry.`,
+      ${
+        difference.cost === 0 && rows.some(({ disposed }) => disposed)
+          ? 'If something was depreciated only after it was disposed of, reverse its disposal in the journal, count the depreciation here, and dispose of it again.'
+          : 'Recording an asset here posts nothing, so one of them is missing a purchase entry.'
+      }`,
     'warn',
   )
 
