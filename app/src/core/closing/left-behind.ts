@@ -19,11 +19,13 @@ export function leftBehind(db: Books, incoming: IncomingEntries): StaysBehind[] 
     const itself = { within: next.place }
     return linesAfter(itself) ?? (takenBack.has(JSON.stringify(itself)) ? [] : next.entry.lines)
   }
-  return [...incoming.values()].flatMap(({ reverses }) => {
+  const found = [...incoming.values()].flatMap(({ reverses }) => {
     if (!reverses || !('existing' in reverses)) return []
     const draft = { lines: (linesAfter(reverses) ?? []).map((line) => asPosted(db, line)) }
     return [...staysBehind(db, reverses.existing, draft), ...documentThatStays(db, reverses.existing, draft)]
   })
+  // Each month of a van that was sold since would say the same.
+  return [...new Map(found.map((behind) => [behind.message, behind])).values()]
 }
 
 /** The accounts whose balances the documents add up to. */

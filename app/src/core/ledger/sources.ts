@@ -21,7 +21,7 @@ const OWN = {
   reversal: { words: 'reversal' },
   invoice: {
     words: 'invoice',
-    instead: 'Void the invoice and write it again, or credit the customer for a part of it.',
+    instead: 'Void the invoice and write it again, or credit the customer in place of this change.',
   },
   cogs: { words: 'cost of sales', instead: 'Void the invoice that sold the goods, or count what is on the shelf.' },
   payment: {
