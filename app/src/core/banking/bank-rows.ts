@@ -1,5 +1,5 @@
 /** The rows that statements and feeds have brought, as their table keeps them. */
-import { type Books, row } from '../ledger/books'
+import { type Books, row, value } from '../ledger/books'
 
 export interface BankRow {
   id: number
@@ -58,6 +58,9 @@ export const IS_BOOKED = "(r.status = 'posted' OR (r.entry_id IS NOT NULL AND r.
 export const feeReference = (charge: string): string => `${charge}:fee`
 
 export const isFee = (reference: string): boolean => reference.endsWith(feeReference(''))
+
+/** The highest id of a row; 0 when there is none. */
+export const lastBankRow = (db: Books): number => value(db, 'SELECT MAX(id) FROM bank_rows') ?? 0
 
 export function existingBankRow(db: Books, id: number): BankRow {
   const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
