@@ -181,7 +181,7 @@ async function timesheetOf(worker: Worker | null, run: PayRunView, take: () => P
 
 const sayLate = ({ lateMilli, lateFrom }: Answer<'time:payrollHours'>): string =>
   lateMilli > 0
-    ? `${qty(lateMilli)} hours of an earlier period, from ${lateFrom} on, are not paid yet. Start another pay run for that period.`
+    ? `Hours of an earlier period, from ${lateFrom} on, are not paid yet: ${qty(lateMilli)}. Start another pay run for that period.`
     : ''
 
 function whatIsOn(report: Answer<'time:payrollHours'> | null, name: string, run: PayRunView): string {
