@@ -7,7 +7,7 @@ import { archiveAccount, checkNotNeeded, unarchiveAccount } from '../core/ledger
 import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
 import { usesOf } from '../core/ledger/account-uses'
 import { createAccount } from '../core/ledger/accounts'
-import { type Books, inTurns } from '../core/ledger/books'
+import { inTurns } from '../core/ledger/books'
 import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
@@ -49,22 +49,12 @@ import {
   classOfEntry,
   type MemoRule,
   reclassify,
-  type Tag,
   tagEntryToClass,
   tagToClass,
 } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arrivals'
-import { leaveShares } from '../core/stockroom/late-sales'
 import { type ById, besideBooks, type Engine, editing, onBooks, reachingOut, rewriting } from './engine'
-
-/** An invoice can share an entry for costs with others, which stay in their classes. So it gets one of its own first. */
-const withItsCosts =
-  <Result>(tag: (db: Books, given: Tag) => Result) =>
-  (db: Books, given: Tag): Result => {
-    if (given.table === 'invoices') leaveShares(db, given.id)
-    return tag(db, given)
-  }
 
 export const ledger = {
   'accounts:list': onBooks(chartWithDuties),
@@ -124,13 +114,13 @@ export const ledger = {
   'classes:rename': editing((db, { classId }) => existingClass(db, classId), renameClass),
   'classes:archive': onBooks((db, { id, on }: ById & { on?: string | null }) => archiveClass(db, id, on)),
   'classes:unarchive': onBooks((db, { id }: ById) => unarchiveClass(db, id)),
-  'classify:tag': rewriting((db, row: Tag) => ({ classId: classOf(db, row) }), withItsCosts(tagToClass)),
+  'classify:tag': rewriting((db, row) => ({ classId: classOf(db, row) }), tagToClass),
   'classify:entry': rewriting((db, { entryId }) => ({ classId: classOfEntry(db, entryId) }), tagEntryToClass),
   'classify:preview': besideBooks('classifyPreview'),
   'classify:byMemo': reachingOut(async (db, rule: MemoRule) =>
     inTurns(db, classifyByMemo(db, rule, await readBeside(db, 'linesToClassify', rule))),
   ),
-  'classify:push': onBooks(withItsCosts(reclassify)),
+  'classify:push': onBooks(reclassify),
 
   'entry:check': onBooks(checkEntry),
 

@@ -42,6 +42,7 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
   if (!hasTable(db, table)) throw new Error(`There is no ${table} in this company file`)
   const given = classId == null ? null : liveClass(db, classId).id
   return transact(db, () => {
+    declaredTable(db, table)?.beforeNewClass?.(db, id)
     const was = classOf(db, { table, id })
     const found = update(db, table, id, { class_id: given })
     if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
@@ -57,7 +58,10 @@ const OWN_CLASS = 'IIF(class_id IS ?, own_class_id, class_id)'
 export function reclassify(db: Books, { classId, ...document }: Tag): number {
   // Posting refuses a class that is no id, so a line that had one could never be reversed.
   const given = classId == null ? null : idFrom(classId, `A class is an id, not ${JSON.stringify(classId)}`)
-  return writeOnEntries(db, document, 'class_id = ?', given)
+  return transact(db, () => {
+    declaredTable(db, document.table)?.beforeNewClass?.(db, document.id)
+    return writeOnEntries(db, document, 'class_id = ?', given)
+  })
 }
 
 /**
