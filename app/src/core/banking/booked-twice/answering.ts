@@ -23,7 +23,7 @@ export const uniteEntries = (db: Books, { entryId, earlierIds }: SameMoney): tru
     const [twice] = bookedTwice(db, { entryIds: [idFrom(entryId, 'Say which entry stays')], earlierIds: asked })
     if (!twice?.isSame || asked.some((id) => !twice.earlier.some((earlier) => earlier.entryId === id))) {
       throw new Error(
-        'These entries do not seem to have the same money, or no longer. If one of them is wrong, reverse it in the journal.',
+        'These entries do not seem to have the same money. If one of them is wrong, reverse it in the journal.',
       )
     }
     for (const id of asked) standIn(db, entryId, id)
