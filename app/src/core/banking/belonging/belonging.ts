@@ -8,7 +8,8 @@ import type { Books } from '../../ledger/books'
 import { type HeldPayment, listUndeposited } from '../../sales/undeposited'
 import type { BankRow } from '../bank-rows'
 import { slipOf } from '../matching/adding-up'
-import { type Counterpart, DOCUMENTS, isNamed, namesShared } from '../matching/counterparts'
+import { type Counterpart, DOCUMENTS, namesShared, signsOf } from '../matching/counterparts'
+import { partsSaid } from '../matching/merchant-words'
 import { type Movement, type ToldRow, waitingRows } from '../matching/movements'
 import { pairUp } from '../matching/pairing'
 import { type NewRow, toldAlready, toldTwice } from '../told-before/told-before'
@@ -53,9 +54,11 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
   answer(slipsSaid(rows, money), asDeposit)
   // Whom the bank names comes before an equal sum of somebody else.
   const byChance = equalByChance(left(rows), money)
-  answer(slipsFor(byChance, money.held, slipOfNamed), asDeposit)
-  answer(severalInvoices(left(byChance), money.owed), asSeveral)
-  answer(partPayments(left(byChance), money.owed), asPart)
+  if (byChance.length) {
+    answer(slipsFor(byChance, money.held, slipOfNamed), asDeposit)
+    answer(severalInvoices(left(byChance), money.owed), asSeveral)
+    answer(partPayments(left(byChance), money.owed), asPart)
+  }
   answer(likeliest(left(rows), money), asItself)
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
@@ -114,13 +117,21 @@ function slipsSaid(rows: ToldRow[], { held, whole }: Money): Map<ToldRow, HeldPa
  * does name: to payments that wait to be banked, to several invoices of together as much, or to a part of a larger one.
  */
 function equalByChance(rows: ToldRow[], { whole }: Money): ToldRow[] {
-  const alike = groupedBy(whole, ({ amount }) => amount)
-  return rows.filter(isAtBank).filter((row) => {
-    const fitting = alike.get(row.amount)?.filter((each) => each.fits(row)) ?? []
-    return (
-      fitting.length > 0 &&
-      fitting.every((each) => (each.kind === 'invoice' || each.kind === 'bill') && !isNamed(each, row))
-    )
+  const told = rows.filter(isAtBank)
+  const amounts = new Set(told.map(({ amount }) => amount))
+  const alike = groupedBy(
+    whole.filter(({ amount }) => amounts.has(amount)),
+    ({ amount }) => amount,
+  )
+  // Thousands may owe the same sum, so their names are taken apart once.
+  const names = new Map(
+    [...alike]
+      .filter(([, own]) => own.every(({ kind }) => kind === 'invoice' || kind === 'bill'))
+      .map(([amount, own]) => [amount, new Set(own.flatMap((each) => Object.values(signsOf(each)).flat()))]),
+  )
+  return told.filter(({ amount, description, reference }) => {
+    const named = names.get(amount)
+    return named !== undefined && !partsSaid(`${description} ${reference}`).some((part) => named.has(part))
   })
 }
 
