@@ -47,8 +47,8 @@ export const documents = {
   /** Opens a document in its usual program. A file that could be a program itself is only shown in its folder. */
   'docs:open'(engine: Engine, { relPath }: { relPath: string }): true {
     const { db, dir } = engine.requireCompany()
-    // A joined computer is sent whatever is opened for it, so it may open only files that the books list as documents.
-    if (outsider() === 'guest' && !isFiled(db, relPath)) throw new Error('That is no document of these books.')
+    // A joined computer is sent whatever is opened for it, so it may open only documents.
+    if (outsider() === 'guest' && !isFiled(db, dir, relPath)) throw new Error('That is no document of these books.')
     const path = pathInside(dir, relPath)
     if (!existsSync(path)) {
       throw new Error(`${relPath} is no longer in the company folder. Put it back, or file it once more.`)

@@ -201,6 +201,16 @@ test('files are sent with the calls of a joined computer, which can name no path
     expect.stringMatching(/^\w{8}-March\.csv$/),
   ])
   expect(readFileSync(laptop.shown[0] ?? '', 'utf8')).toContain('Account')
+  // Somebody may have planted the company file among the documents.
+  const planted = {
+    sha256: '',
+    kind: 'receipt',
+    original_name: 'Lunch',
+    rel_path: 'company.orvane',
+    mime: '',
+    bytes: 1,
+  }
+  insert(host.api.db as Books, 'documents', planted)
   for (const relPath of ['company.orvane', 'Exports/Tax trial balance 2026.csv']) {
     await expect(laptop.ask('docs:open', { relPath })).rejects.toThrow('That is no document of these books.')
   }

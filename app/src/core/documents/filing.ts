@@ -3,15 +3,18 @@
  * identified by the hash of its bytes, so the same file is stored only once.
  */
 import { existsSync, statSync } from 'node:fs'
-import { basename, parse } from 'node:path'
+import { basename, join, parse } from 'node:path'
 import { today } from '../dates'
 import { shaOfBytes } from '../fingerprint'
 import { safeFileName } from '../folder/file-names'
-import { pathInside, replaceFileSync } from '../folder/files'
+import { isInside, pathInside, replaceFileSync } from '../folder/files'
 import { dayFrom, nameFrom, oneOf, textOf } from '../input'
 import { type Books, insert, row } from '../ledger/books'
 import { readOrdinary } from '../ordinary-files'
 import { mimeOf } from './file-types'
+
+/** The folder within that of the company. */
+const FOLDER = 'Documents'
 
 export const DOCUMENT_KINDS = ['receipt', 'bill', 'statement', 'contract', 'other'] as const
 export type DocumentKind = (typeof DOCUMENT_KINDS)[number]
@@ -74,7 +77,7 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
 
   const datedOn = documentDate(date)
   const [year, month] = datedOn.split('-')
-  const relPath = `Documents/${year}/${month}/${sha256.slice(0, 8)}-${filedName(name)}`
+  const relPath = `${FOLDER}/${year}/${month}/${sha256.slice(0, 8)}-${filedName(name)}`
   keep(companyDir, relPath, bytes)
   const id = insert(db, 'documents', {
     sha256,
@@ -89,8 +92,10 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
   return { id, relPath, dedup: false }
 }
 
-export const isFiled = (db: Books, relPath: string): boolean =>
-  row(db, 'SELECT 1 FROM documents WHERE rel_path = ?', relPath) !== null
+/** Whether a file is a filed document. The list may come from anybody, and name any other file of the company too. */
+export const isFiled = (db: Books, companyDir: string, relPath: string): boolean =>
+  row(db, 'SELECT 1 FROM documents WHERE rel_path = ?', relPath) !== null &&
+  isInside(join(companyDir, FOLDER), join(companyDir, relPath))
 
 export const documentDate = (date?: string | null): string =>
   dayFrom(date || today(), 'The date of a document must be YYYY-MM-DD')
