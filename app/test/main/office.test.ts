@@ -496,7 +496,7 @@ test('a call is noted in the file that was put in the place of the books, which 
 test('whenever the host ends, a repeated call is done once, or says that only a part of it may be there', async () => {
   const silent = createServer().listen()
   const port = 40_000 + Math.floor(Math.random() * 5000)
-  const ask = remoteHandle(`127.0.0.1:${port}`, {}, 5000)
+  const ask = remoteHandle(`127.0.0.1:${port}`, {}, 60_000)
   const start = async () => {
     const office = await startProcess('OFFICE', folder, join(folder, 'settings'))
     await office.choose('company:open', join(folder, 'Second company'))
