@@ -25,14 +25,13 @@ export async function confirmBox(
 export async function choose<Value extends string>(
   question: Markup,
   answers: Partial<Record<Value, string>>,
-  leave = 'Decide later',
 ): Promise<Value | null> {
   const values = Object.entries(answers) as [Value, string][]
   const buttons = values.map(([value, words], place) => {
     const isUsual = place === values.length - 1
     return html`<button class="btn ${isUsual && 'primary'}" value="${value}" ${isUsual && 'autofocus'}>${words}</button>`
   })
-  const { returnValue } = await answered(question, html`${buttons}`, leave)
+  const { returnValue } = await answered(question, html`${buttons}`, 'Decide later')
   return (returnValue || null) as Value | null
 }
 
