@@ -41,7 +41,7 @@ export async function noticingTwice(
 async function twiceAmong(db: Books, entryIds: number[], mayAnswer: () => boolean): Promise<Twice | null> {
   try {
     const asked = { entryIds, limit: ASKED_MAX + 1 }
-    const found = entryIds.length > FEW ? await readBeside(db, 'bookedTwice', asked, true) : bookedTwice(db, asked)
+    const found = entryIds.length > FEW ? await readBeside(db, 'bookedTwice', asked) : bookedTwice(db, asked)
     if (!found.length) return null
     const first = found.slice(0, ASKED_MAX)
     return {

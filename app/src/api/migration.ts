@@ -34,12 +34,12 @@ export const migration = {
   'iif:pick': ({ host }: Engine) =>
     pickFile(host, { title: 'Choose the IIF file to bring in', kind: 'IIF files', extensions: ['iif', 'txt'] }),
   'iif:preview': reachingOut(async (db, { path, accountMap }: IifFile) => {
-    const { rows, ...plan } = await readBeside(db, 'planIifFile', { path: chosenPath(path), accountMap }, true)
+    const { rows, ...plan } = await readBeside(db, 'planIifFile', { path: chosenPath(path), accountMap })
     return { ...plan, rows: rows.map(({ plan, hash, ...row }) => row) }
   }),
   'iif:apply': reachingOut(async (db, { path: given, accountMap }: IifFile) => {
     const path = chosenPath(given)
-    const plan = await readBeside(db, 'planIifFile', { path, accountMap }, true)
+    const plan = await readBeside(db, 'planIifFile', { path, accountMap })
     return inTurns(db, applyIif(db, plan, basename(path)))
   }),
   'iif:history': onBooks((db) => iifHistory(db)),

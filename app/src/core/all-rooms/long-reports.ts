@@ -60,14 +60,17 @@ const sums = {
   upcomingBills,
 }
 
+/** These take long in short books too. */
+const long = { bookedTwice, planIifFile }
+
 const reports = {
   ...sums,
+  ...long,
   accountLedger: (db: Books, { accountId, ...options }: { accountId: number } & AccountLedgerOptions) =>
     accountLedger(db, accountId, options),
   apAging,
   arAging,
   balanceSheetByClass,
-  bookedTwice,
   buildWorkpapers,
   cashFlow,
   closeChecklist,
@@ -79,7 +82,6 @@ const reports = {
   findDifference: (db: Books, { id }: { id: number }) => findDifference(db, id),
   listStock,
   missingReceipts,
-  planIifFile,
   planStatement,
   previewStatement,
   salesTaxReport,
@@ -112,19 +114,15 @@ const FEW_TO_SUM = 2_000_000
 /** A longer question, in characters, holds a whole file. That takes long in any books. */
 const QUESTION_MAX = 500_000
 
-/**
- * Runs a report on a thread. In short books, or in a file that only one connection can open, it runs here. `isLong` says
- * that it takes long in short books too.
- */
+/** Runs a report on a thread. A quick one runs here, and so does any in a file that only one connection can open. */
 export async function readBeside<Name extends LongReport>(
   db: Books,
   name: Name,
   asked: Asked<Name>,
-  isLong = false,
 ): Promise<Reported<Name>> {
   // The question is sent as JSON, which leaves out anything that cannot be sent to a thread.
   const question = JSON.stringify(asked)
-  const isQuick = !isLong && question.length < QUESTION_MAX && isShort(db, name)
+  const isQuick = !(name in long) && question.length < QUESTION_MAX && isShort(db, name)
   const report =
     isQuick || isAlone(db) ? readFrom(db, name, asked) : inBackground('readReport', db.name, name, question)
   return report as Promise<Reported<Name>>
