@@ -75,17 +75,19 @@ export function payrollHours(db: Books, asked: TimesheetPeriod): PayrollHoursRep
   }
 }
 
-/** Only a run that has paid from the timesheet can have left hours there, and only an hourly wage has to pay for them. */
+/**
+ * Only a run that has paid from the timesheet can have left hours there, and only an hourly wage has to pay for them.
+ * `CROSS JOIN` has SQLite look up the days of each run, and not all runs for each day.
+ */
 const lateBefore = (db: Books, workerId: number, before: string): Pick<PayrollHoursReport, 'lateMilli' | 'lateFrom'> =>
   row(
     db,
-    `SELECT IFNULL(SUM(hours_milli), 0) AS lateMilli, MIN(entry_date) AS lateFrom FROM ${TIME} t
-     WHERE worker_id = ? AND entry_date < ? AND NOT on_run AND EXISTS (
-       SELECT 1 FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id JOIN workers w ON w.id = l.worker_id
-       WHERE l.worker_id = t.worker_id AND r.status = 'posted' AND l.logged_json <> '' AND w.pay_basis = 'hourly'
-         AND t.entry_date BETWEEN r.period_start AND r.period_end)`,
-    workerId,
-    before,
+    `SELECT IFNULL(SUM(hours_milli), 0) AS lateMilli, MIN(entry_date) AS lateFrom FROM ${TIME}
+     WHERE entry_date < @before AND NOT on_run AND id IN (
+       SELECT t.id FROM pay_run_lines l JOIN pay_runs r ON r.id = l.run_id JOIN workers w ON w.id = l.worker_id
+         CROSS JOIN time_entries t ON t.worker_id = l.worker_id AND t.entry_date BETWEEN r.period_start AND r.period_end
+       WHERE l.worker_id = @workerId AND r.status = 'posted' AND l.logged_json <> '' AND w.pay_basis = 'hourly')`,
+    { workerId, before },
   ) ?? { lateMilli: 0, lateFrom: null }
 
 /** The hours on pay runs, drafts included, that came from no timesheet, in workweeks that share a day with these. */
