@@ -195,9 +195,10 @@ function moneyLike(db: Books, payments: Payment[], mayBeEarlier: (money: Moved) 
   const alike = groupedBy(found, keyOf)
   // Only few entries are like another one, and only then does it matter what the bank tells.
   let told: ReturnType<typeof waitingNow> | undefined
-  const waiting = (key: string) => {
+  const waiting = (money: Moved) => {
+    if (!isAnyWaiting(db, money)) return []
     told ??= waitingNow(db)
-    return (told.get(key) ?? []).map(({ date }) => date)
+    return (told.get(keyOf(money)) ?? []).map(({ date }) => date)
   }
   return new Map(
     [...groupedBy(payments, keyOf)].map(([key, own]) => [
@@ -205,7 +206,7 @@ function moneyLike(db: Books, payments: Payment[], mayBeEarlier: (money: Moved) 
       equalMoney({
         recorded: alike.get(key) ?? [],
         alsoPaid: own.filter(({ isLine }) => !isLine),
-        waiting: () => waiting(key),
+        waiting: () => waiting(own[0]),
         toldThrough: () => toldThrough(db, own[0].accountId),
         mayBeEarlier,
       }),
@@ -215,6 +216,15 @@ function moneyLike(db: Books, payments: Payment[], mayBeEarlier: (money: Moved) 
 
 const toldThrough = (db: Books, accountId: number): string | null =>
   value(db, 'SELECT MAX(txn_date) FROM bank_rows WHERE account_id = ?', accountId)
+
+/** Thousands of rows may wait, and compared with each other they take seconds. So this is asked first. */
+const isAnyWaiting = (db: Books, { accountId, amount }: Moved): boolean =>
+  value(
+    db,
+    "SELECT 1 FROM bank_rows WHERE account_id = ? AND amount_cents = ? AND status = 'new' LIMIT 1",
+    accountId,
+    amount,
+  ) !== null
 
 /** The rows that wait, without those that tell again of what another has told. */
 function waitingNow(db: Books) {
@@ -269,12 +279,13 @@ function payOfThatDay(
 ): Moved[] {
   const [{ id, date, source, isTold }] = lines
   const other = PAY[source]
-  if (!other || !compared.get(keyOf(lines[0]))?.isTooMuch(lines[0])) return []
+  if (!other) return []
   const earlier = moved(db, ENTRIES, `e.entry_date = @date AND e.source = @other AND e.id < @id AND ${HOLDS_MONEY}`, {
     date,
     other,
     id,
   }).filter((line) => mayBeEarlier(line) && !(isTold && line.isTold))
+  if (!earlier.length || !compared.get(keyOf(lines[0]))?.isTooMuch(lines[0])) return []
   return [...groupedBy(earlier, (line) => line.id).values()].map((own) => ({ ...own[0], amount: totalOf(own) }))
 }
 
