@@ -1,6 +1,6 @@
 /** Posts depreciation, one month of one asset at a time, when a person asks for it. */
 import { compareText } from '../collation'
-import { compareDates, today } from '../dates'
+import { compareDates, laterOf, today } from '../dates'
 import { dayFrom } from '../input'
 import { type Books, change, row, rows, transact } from '../ledger/books'
 import { postEntry } from '../ledger/journal'
@@ -24,6 +24,8 @@ export const asOfFrom = (asOf: unknown): string =>
 export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | null } = {}): DueMonth[] {
   const asOf = asOfFrom(asked)
   const posted = postedMonths(db)
+  // Asked once for all months: none can be posted before it.
+  const openFrom = firstOpenDay(db, '')
   const due = (asset: AssetListRow): DueMonth[] => {
     const first = monthNumber(asset.acquired_date)
     return chargesOf(asset, asOf)
@@ -34,7 +36,7 @@ export function dueDepreciation(db: Books, { asOf: asked }: { asOf?: string | nu
           assetId: asset.id,
           name: asset.name,
           periodEnd,
-          postOn: firstOpenDay(db, periodEnd),
+          postOn: laterOf(periodEnd, openFrom),
           amount,
           bookValue,
         }
