@@ -64,7 +64,8 @@ test('long work lets others go first in between, and what is done of it stays', 
     }
   }
   const working = inTurns(db, longWork())
-  setMeta(db, 'others', 'were here')
+  // As most calls do, theirs takes a moment to begin.
+  setImmediate(() => setMeta(db, 'others', 'were here'))
   await expect(working).rejects.toThrow('no')
   expect(['first', 'second', 'third'].map((step) => getMeta(db, step))).toEqual(['nobody', 'were here', null])
 })

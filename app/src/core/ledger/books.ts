@@ -170,8 +170,10 @@ export function markBeforehand(db: Books): void {
 /** Long work in small steps, each of which leaves the books in order. A `yield` stands between two of them. */
 export type Steps<Result> = Generator<undefined, Result, undefined>
 
-/** What it has changed is then written to the disk, which takes as long again. */
-const TURN_MS = 25
+/** What it has changed is then written to the disk, which takes as long again, or longer. */
+const TURN_MS = 15
+/** For how many rounds of the event loop others go first between two turns: their calls may take several to begin. */
+const ROUNDS_BETWEEN = 3
 
 /**
  * Does long work in several transactions, and lets others have their turn in between. What is done stays, even if the
@@ -187,7 +189,7 @@ export async function inTurns<Result>(db: Books, work: Steps<Result>): Promise<R
       return step
     })
     if (turn.done) return turn.value
-    await setImmediate()
+    for (let round = 0; round < ROUNDS_BETWEEN; round++) await setImmediate()
   }
 }
 
