@@ -5,7 +5,20 @@ import { writeSync } from 'node:fs'
 import { openBusiness } from './business'
 import { type Proof, proofOf } from './proof'
 
-const tell = (proof: Proof) => writeSync(1, `${JSON.stringify(proof)}\n`)
+const pause = new Int32Array(new SharedArrayBuffer(4))
+
+/** Reports before anything else happens. On a busy computer, the test may first have to read earlier reports. */
+function tell(proof: Proof): void {
+  let left = Buffer.from(`${JSON.stringify(proof)}\n`)
+  while (left.length > 0) {
+    try {
+      left = left.subarray(writeSync(1, left))
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error
+      Atomics.wait(pause, 0, 0, 1)
+    }
+  }
+}
 
 const PAPERWORK_EVERY = 15
 

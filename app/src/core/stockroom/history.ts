@@ -46,7 +46,7 @@ export function historyOf(db: Books, itemId: number): History {
 const MANY_MOVES = 5000
 
 /** Reads the movements of busy items that moved lately, so that whoever sells some next does not have to wait for them. */
-export function* readAhead(db: Books): Steps<void> {
+export function* rememberBusyItems(db: Books): Steps<void> {
   const items = rows<{ id: number }>(
     db,
     'SELECT DISTINCT item_id AS id FROM (SELECT item_id FROM stock_moves ORDER BY id DESC LIMIT 1000)',
