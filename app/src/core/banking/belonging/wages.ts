@@ -6,7 +6,7 @@ import { type PaidOut, paidOutNear, reportedNear } from '../../payroll/paid-out'
 import { inTwo } from '../matching/adding-up'
 import { type Counterpart, DAYS_TO_RECORD } from '../matching/counterparts'
 import { isMeant } from '../matching/entries'
-import { DAYS_APART, isNear, type Movement, toldRows } from '../matching/movements'
+import { DAYS_APART, isNear, type Movement, newestChannel, toldRows } from '../matching/movements'
 
 /**
  * The pay runs near these movements, each as a whole and in the parts in which it may be paid. One file or feed may show
@@ -23,11 +23,11 @@ export function paidWages(db: Books, movements: Movement[]): Counterpart[] {
     ...paidOutNear(db, days, DAYS_APART).map(asPayRun),
     ...reportedNear(db, days, DAYS_TO_RECORD).map(asReported),
   ]
-  const tellers = new Set(movements.map(tellerOf))
+  const channels = new Set(movements.map(newestChannel))
   return runs.flatMap((run) => {
     const answered = run.entryId === null ? [] : answeredFor(db, run.entryId)
     const near = daysNear(run.payDate).flatMap((day) => paidOn.get(day) ?? [])
-    return [...tellers].flatMap((teller) => wagesOf(run, answered, near, teller))
+    return [...channels].flatMap((channel) => wagesOf(run, answered, near, channel))
   })
 }
 
@@ -53,8 +53,6 @@ const asReported = (report: PaidOut): Wages => ({
 const daysNear = (day: string): string[] =>
   Array.from({ length: 2 * DAYS_APART + 1 }, (_, place) => addDays(day, place - DAYS_APART) ?? day)
 
-const tellerOf = ({ tellers }: Movement): string | undefined => tellers?.at(-1)
-
 /**
  * A pay run as counterparts of what one file or feed tells: its total, and each of its parts. `near` has what was paid
  * around its day.
@@ -63,15 +61,15 @@ function wagesOf(
   { kind, id, name, payDate, entryId, accountId, total, parts, people, isMeant }: Wages,
   answered: Answered[],
   near: Movement[],
-  teller: string | undefined,
+  channel: string | undefined,
 ): Counterpart[] {
   const purse = { left: total }
   const unpaid = [total, ...parts]
-  for (const { amount, tellers } of answered) {
-    if (teller === undefined || tellers.includes(teller)) purse.left -= amount
+  for (const { amount, channels } of answered) {
+    if (channel === undefined || channels.includes(channel)) purse.left -= amount
     if (unpaid.includes(amount)) unpaid.splice(unpaid.indexOf(amount), 1)
   }
-  const own = near.filter((movement) => tellerOf(movement) === teller)
+  const own = near.filter((movement) => newestChannel(movement) === channel)
   const collected = [purse.left, ...inTwo(own, -purse.left).map((amount) => -amount)]
   const others = new Set(collected.filter((part) => part > 0 && !unpaid.includes(part)))
   return [...unpaid, ...others].map((part) => ({
@@ -84,19 +82,19 @@ function wagesOf(
     day: payDate,
     purse,
     fits: (movement) =>
-      tellerOf(movement) === teller &&
+      newestChannel(movement) === channel &&
       isMeant(movement) &&
       (entryId === null ? movement.accountType === 'asset' : movement.accountId === accountId),
   }))
 }
 
-/** A movement that is matched with an entry, and who has told of it. */
+/** A movement that is matched with an entry, and the channels that have told of it. */
 interface Answered {
   amount: number
-  tellers: string[]
+  channels: string[]
 }
 
 const answeredFor = (db: Books, entryId: number): Answered[] =>
   [
     ...groupedBy(toldRows(db, 'r.entry_id = @entryId', { entryId }), ({ id, sameRowId }) => sameRowId ?? id).values(),
-  ].map((told) => ({ amount: Math.abs(told[0].amount), tellers: told.flatMap(({ tellers }) => tellers) }))
+  ].map((told) => ({ amount: Math.abs(told[0].amount), channels: told.flatMap(({ channels }) => channels) }))

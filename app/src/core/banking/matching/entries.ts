@@ -3,7 +3,7 @@ import { type Books, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import type { BankRow } from '../bank-rows'
 import { hasNumber, isRecordedLate } from './counterparts'
-import { isNear, type Movement, shareTeller, toldRows } from './movements'
+import { isNear, type Movement, shareChannel, toldRows } from './movements'
 
 /** A cheque may be cashed this many days after it was written. */
 export const CHEQUE_DAYS = 180
@@ -38,7 +38,7 @@ export function isBookedIn(db: Books, entryId: number, { id, account_id: account
     `r.entry_id = @entryId AND r.account_id = @accountId AND (r.amount_cents > 0) = (@amount > 0)
        AND r.same_row_id IS NULL`,
     asked,
-  ).filter((other) => row && other.id !== id && (other.amount === amount_cents || shareTeller(row, other)))
+  ).filter((other) => row && other.id !== id && (other.amount === amount_cents || shareChannel(row, other)))
   return (moved ?? 0) - sumOf(others, ({ amount }) => Math.abs(amount)) >= Math.abs(amount_cents)
 }
 

@@ -21,7 +21,7 @@ export function retoldBy(db: Books, accountId: number, connection: string): (day
     asked,
   )
   const first = own?.since ?? LAST_DATE
-  // Who tells of several days again tells of all that follow.
+  // A connection that tells of several days again tells of all that follow.
   if (!own || own.daysAgain > 1) return (day) => day >= first
   // Otherwise a day is told as a whole, or not at all. That of the day before may be dated a day later now.
   const since = addDays(first, -1) ?? first
