@@ -193,6 +193,18 @@ test('a folder within a room is entered by the module of its name, if it has one
   expect(inside.map(({ line }) => line)).toEqual([])
 })
 
+/** What recognises the rows of the bank, from the bottom up. Of its room, each part needs only those before it. */
+const RECOGNISING = ['bank-links', 'bank-rows', 'matching', 'told-before', 'belonging']
+
+test("what recognises the bank's rows does not need what is done about them", () => {
+  const placeOf = (path: string) => RECOGNISING.indexOf(/^core\/banking\/([\w-]+)/.exec(path)?.[1] ?? '')
+  const crossing = all.filter(({ from, to }) => {
+    const isBelow = placeOf(to) >= 0 && placeOf(to) <= placeOf(from)
+    return placeOf(from) >= 0 && roomOf(to) === 'banking' && !isBelow
+  })
+  expect(crossing.map(({ line }) => line)).toEqual([])
+})
+
 /** The rooms that name one which is not above them in the list. Two such rooms could import from each other. */
 function reachingUp(rooms: Record<string, string[]>): string[] {
   const names = Object.keys(rooms)

@@ -5,7 +5,7 @@
 import { type Books, change, rows, update, value } from '../ledger/books'
 import type { StatementRow } from '../statements/rows'
 import type { BankLinkRow } from './bank-links'
-import { type BankRow, IS_FED } from './bank-rows'
+import { type BankRow, IS_FED, WITHDRAWN } from './bank-rows'
 import { ignoreBankRow, waitAgain } from './deciding'
 import { plain } from './matching/said'
 import { suggestAnew } from './suggestions'
@@ -53,9 +53,6 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   suggestAnew(db, accountId, reworded)
   return { corrections, differences }
 }
-
-/** The reason with which a row is set aside here. If the bank tells of it again, it waits again. */
-export const WITHDRAWN = 'The bank has withdrawn it.'
 
 type Became = Correction['became'] | null
 
