@@ -78,6 +78,19 @@ export class Part extends Piece {
 export const part = (ask: () => Promise<Drawable>, meanwhile?: Drawable): Part => new Part(ask, meanwhile)
 
 /**
+ * Draws what is below the window's edge as soon as the page has nothing else to do. `meanwhile` has its first part. The
+ * benchmark knows by the class that nobody waits for this place.
+ */
+export const outOfSight = (draw: () => Drawable | Promise<Drawable>, meanwhile?: Drawable): Markup =>
+  html`<div class="later">${part(async () => {
+    await idle()
+    return draw()
+  }, meanwhile)}</div>`
+
+/** Resolves when the page has been drawn as it is now, and has nothing else to do. */
+const idle = () => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve)))
+
+/**
  * Figures that take long to work out, such as sums over all years. The screen appears at once with the last known
  * figures, and they are replaced when the new ones arrive.
  */
@@ -97,8 +110,8 @@ export function later<Answer>(ask: () => Promise<Answer>) {
       return figures.known
     },
     /**
-     * A place that shows the figures. `show` gets undefined until they were loaded for the first time. The benchmark
-     * knows by the class that nobody waits for this place.
+     * A place that shows the figures. `show` gets undefined until they were loaded for the first time. Nobody waits for
+     * this place either.
      */
     shown: (show: (figures?: Answer) => Drawable): Markup =>
       html`<div class="later">${part(async () => show(await figures.fetch()), show(figures.known))}</div>`,

@@ -25,8 +25,8 @@ import {
   type Offer,
   opens,
   optional,
+  outOfSight,
   panel,
-  part,
   pill,
   postWords,
   state,
@@ -51,6 +51,12 @@ const chosen = new Map<number, string | null>()
 /** The account fields of the visible rows, in order. */
 let choices = new Map<number, AccountChoice>()
 
+/**
+ * Whether the window is full of rows, so that all else is drawn after them. After a posting everything is drawn at once:
+ * the person stays at the same place in the list.
+ */
+export const isDrawnInTwo = (rows: Row[]): boolean => rows.length > ROWS_AT_FIRST && !isDrawnAgain('banking')
+
 export const rowsToReview = () => apiIfMay('import:rows', { limit: ROWS_MAX })
 
 export function reviewPanel(rows: Row[], waiting: number): Markup {
@@ -73,18 +79,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
   return panel(
     'Waiting for review',
     html`${rows.some(isEarly) && earlyRowsNote()} ${rows.some(cameTwice) && sameRowsNote()}
-      ${
-        // After a posting the list is drawn whole, so that the person stays at the same place in it.
-        isDrawnAgain('banking')
-          ? tableOf(rows)
-          : html`<div class="later">${part(
-              async () => {
-                await idle()
-                return tableOf(rows)
-              },
-              tableOf(rows.slice(0, ROWS_AT_FIRST)),
-            )}</div>`
-      }
+      ${isDrawnInTwo(rows) ? outOfSight(() => tableOf(rows), tableOf(rows.slice(0, ROWS_AT_FIRST))) : tableOf(rows)}
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}
       <p class="panel-foot dim">${whatToDo(rows)}</p>`,
   )
@@ -99,9 +94,6 @@ function whatToDo(rows: Row[]): string {
     ? 'The owner records these in their own books. If you need one for your adjustments, post it as an entry in the Journal, and tell the owner to set it aside.'
     : 'Somebody whose role allows it records these.'
 }
-
-/** Resolves when the page has been drawn as it is now, and has nothing else to do. */
-const idle = () => new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve)))
 
 const cameTwice = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'row'
 

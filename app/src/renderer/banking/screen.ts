@@ -17,13 +17,14 @@ import {
   type Markup,
   mayPress,
   opens,
+  outOfSight,
   panel,
   screens,
 } from '../frame'
 import { bankFeedForm } from './bank-feeds'
 import { cardFeedForm } from './card-feeds'
 import { importWizard } from './import-wizard'
-import { reviewPanel, rowsToReview } from './review'
+import { isDrawnInTwo, reviewPanel, rowsToReview } from './review'
 import { setAsideSheet } from './set-aside'
 
 type Queue = Answer<'import:queue'>
@@ -31,19 +32,19 @@ type Batch = Answer<'import:batches'>[number]
 
 /** People with the role for sales see only the payments that were not deposited yet. */
 screens.banking = async () => {
-  const [queue, rows, batches, deposits] = await Promise.all([
-    apiIfMay('import:queue'),
-    rowsToReview(),
-    apiIfMay('import:batches'),
-    actions.deposits(),
-  ])
+  const [queue, rows] = await Promise.all([apiIfMay('import:queue'), rowsToReview()])
   return {
     buttons: html`${button('Money in', opens(actions.moneyInForm))}
       ${queue && waysIn()}`,
     body: html`${queue && reviewOf(queue, rows ?? [])}
-      ${deposits || (!queue && empty('Nothing waits to be banked.'))}
-      ${batches && panel('Files imported', importedFiles(batches))}`,
+      ${rows && isDrawnInTwo(rows) ? outOfSight(afterReview) : await afterReview()}`,
   }
+}
+
+async function afterReview(): Promise<Markup> {
+  const [batches, deposits] = await Promise.all([apiIfMay('import:batches'), actions.deposits()])
+  return html`${deposits || (!batches && empty('Nothing waits to be banked.'))}
+    ${batches && panel('Files imported', importedFiles(batches))}`
 }
 
 const waysIn =
