@@ -1,9 +1,13 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../../src/api/engine'
 import { sales } from '../../src/api/sales'
 import { createCustomer } from '../../src/core/customers/customers'
 import { existingAccount } from '../../src/core/ledger/accounts'
-import { type Books, change, row, value } from '../../src/core/ledger/books'
+import { type Books, change, row, transact, value } from '../../src/core/ledger/books'
 import { correctEntry, getEntry } from '../../src/core/ledger/journal'
 import { arAging } from '../../src/core/sales/ageing'
 import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
@@ -160,4 +164,25 @@ test('the ageing knows only what had happened by its date', () => {
   pay({ date: '2024-03-01', amount: 7000 })
   expect(balances('2024-03-01')).toEqual([])
   for (const asOf of ['', '2024-02-30']) expect(() => balances(asOf)).toThrow('An ageing report needs an as-of date')
+})
+
+test('the ageing knows of a payment taken back by another program, and of one that was undone with its transaction', () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'ageing-')), 'company.orvane')
+  db = newBooks(path)
+  createCustomer(db, { name: 'Ann' })
+  invoiceId = invoice()
+  const owed = () => arAging(db, { asOf: '2024-12-31' }).total
+  const payAndFail = () => {
+    pay()
+    throw new Error(`Then ${owed()} was owed.`)
+  }
+  expect(() => transact(db, payAndFail)).toThrow('Then 0 was owed.')
+  expect(owed()).toBe(10_000)
+  pay()
+  expect(owed()).toBe(0)
+  const other = new Database(path)
+  other.exec('UPDATE payments SET voided = 1')
+  other.close()
+  expect(owed()).toBe(10_000)
+  db.close()
 })

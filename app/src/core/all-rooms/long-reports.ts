@@ -42,6 +42,8 @@ import { listStock, stockCheck } from '../stockroom/stock'
 
 /** These are quick in the books of ten years, since they read little but indexes. */
 const sums = {
+  apAging,
+  arAging,
   balanceSheet,
   balancesAsOf,
   canImport: (db: Books, _: object) => canImport(db),
@@ -68,8 +70,6 @@ const reports = {
   ...long,
   accountLedger: (db: Books, { accountId, ...options }: { accountId: number } & AccountLedgerOptions) =>
     accountLedger(db, accountId, options),
-  apAging,
-  arAging,
   balanceSheetByClass,
   buildWorkpapers,
   cashFlow,

@@ -96,11 +96,14 @@ export interface QueueCounts {
 }
 
 /** How many rows of every account wait, and how many were dealt with; of all dates, or only of a period. */
-export const importQueue = (db: Books, period: Period = {}): QueueCounts =>
-  row<QueueCounts>(
+export function importQueue(db: Books, period: Period = {}): QueueCounts {
+  const [from, to] = endsOf(period)
+  // Three look-ups in the index are quicker than one that compares each row.
+  const count = (status: BankRow['status']) =>
+    `(SELECT COUNT(*) FROM bank_rows WHERE status = '${status}' AND txn_date BETWEEN @from AND @to)`
+  return row<QueueCounts>(
     db,
-    `SELECT COUNT(*) FILTER (WHERE status = 'new') AS waiting, COUNT(*) FILTER (WHERE status = 'posted') AS posted,
-       COUNT(*) FILTER (WHERE status = 'ignored') AS ignored
-     FROM bank_rows WHERE txn_date BETWEEN ? AND ?`,
-    ...endsOf(period),
+    `SELECT ${count('new')} AS waiting, ${count('posted')} AS posted, ${count('ignored')} AS ignored`,
+    { from, to },
   ) as QueueCounts
+}

@@ -2,9 +2,9 @@
 import { type Books, rows } from '../ledger/books'
 import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedSince } from '../trade/ageing'
 import { type ChangedPayment, changedPayments } from '../trade/corrected-money'
-import { BALANCE } from '../trade/settling'
+import { BALANCE, IS_OWED } from '../trade/settling'
 import { type BillRow, billPaid } from './bills'
-import { BILL_SUMS, UNPAID } from './totals'
+import { BILL_SUMS, perhapsUnpaidBills } from './totals'
 
 export interface OwedBill extends Pick<BillRow, 'id' | 'reference' | 'bill_date' | 'due_date' | 'vendor_id'>, Owed {
   vendor_name: string
@@ -21,7 +21,7 @@ export function apAging(db: Books, asked: { asOf: string }): AgingReport<OwedBil
     `SELECT b.id, reference, bill_date, due_date, vendor_id, v.name AS vendor_name,
        ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND bill_date <= @asOf
+     WHERE b.id IN ${perhapsUnpaidBills(db)} AND +status = 'entered' AND +bill_date <= @asOf AND ${IS_OWED}
      ORDER BY v.name, due_date, b.id`,
     { asOf },
   )

@@ -5,9 +5,9 @@ import { endsOf, FIRST_DATE, LAST_DATE, type Period, type RowRange, rowRangeOf }
 import type { SettledDocument } from '../trade/corrected-money'
 import type { AppliedCredit } from '../trade/credits'
 import { type Mendable, moneyFor } from '../trade/moved-money'
-import { type SettledStatus, settledStatus } from '../trade/settling'
+import { IS_OWED, type SettledStatus, settledStatus } from '../trade/settling'
 import type { BillLineRow } from './lines'
-import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf, UNPAID } from './totals'
+import { BILL_SUMS, type BillSums, type BillTotals, billTotals, billTotalsOf, perhapsUnpaidBills } from './totals'
 
 export interface BillRow {
   id: number
@@ -183,7 +183,7 @@ export function upcomingBills(db: Books, period: { from: string; to: string }): 
     db,
     `SELECT b.id, reference, due_date, v.name AS vendor_name, total, paid, credited
      FROM ${BILL_SUMS} b JOIN vendors v ON v.id = b.vendor_id
-     WHERE b.id IN ${UNPAID} AND +status = 'entered' AND +due_date BETWEEN @from AND @to
+     WHERE b.id IN ${perhapsUnpaidBills(db)} AND +status = 'entered' AND +due_date BETWEEN @from AND @to AND ${IS_OWED}
      ORDER BY due_date, b.id`,
     { from, to, asOf: LAST_DATE },
   ).map(({ total, paid, credited, ...bill }) => ({ ...bill, totals: billTotalsOf({ total, paid, credited }) }))

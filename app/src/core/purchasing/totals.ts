@@ -2,6 +2,7 @@
 import { type Books, row } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
 import { isApplied } from '../trade/credits'
+import { type Payable, perhapsUnpaid } from '../trade/perhaps-unpaid'
 import type { Settlement } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
 
@@ -27,20 +28,24 @@ export const BILL_SUMS = `(
      WHERE bill_id = bills.id AND ${isApplied()}) AS credited
   FROM bills)`
 
-/**
- * The ids of the bills of which anything is left to pay at @asOf, drafts and void ones among them. All amounts are read
- * in one pass, which is quicker than summing each bill by itself. Queries write a plus before the columns of their
- * other conditions: without it, SQLite would look up far more bills by such a column, and not these few by their ids.
- */
-export const UNPAID = `(
-  SELECT bill_id FROM (
-    SELECT bill_id, amount_cents FROM bill_lines
-    UNION ALL
-    SELECT bill_id, -amount_cents FROM bill_payments p WHERE paid_date <= @asOf AND ${stoodOn('p', 'voided = 0')}
-    UNION ALL
-    SELECT bill_id, -amount_cents FROM vendor_credit_applications WHERE ${isApplied()}
-    ORDER BY bill_id)
-  GROUP BY bill_id HAVING SUM(amount_cents) > 0)`
+/** The ids of the bills that money may not have settled at @asOf, in SQL. Drafts and void ones are among them. */
+export const perhapsUnpaidBills = (db: Books): string => perhapsUnpaid(db, PAYABLE)
+
+const PAYABLE: Payable = {
+  documents: 'bills',
+  unpaid: `
+    SELECT bill_id FROM (
+      SELECT bill_id, amount_cents FROM bill_lines
+      UNION ALL SELECT bill_id, -amount_cents FROM bill_payments WHERE voided = 0 ORDER BY bill_id)
+    GROUP BY bill_id HAVING SUM(amount_cents) > 0`,
+  unsettledBy: [
+    ['INSERT ON bill_lines', 'NEW.bill_id'],
+    ['UPDATE OF amount_cents ON bill_lines', 'NEW.bill_id'],
+    ['UPDATE ON bill_payments', 'OLD.bill_id'],
+    ['DELETE ON bill_payments', 'OLD.bill_id'],
+  ],
+  paidLater: 'SELECT bill_id FROM bill_payments WHERE paid_date > @asOf',
+}
 
 /** The totals of a bill; all 0 for one that does not exist. */
 export const billTotals = (db: Books, id: number): BillTotals =>

@@ -4,7 +4,7 @@ import { type AgingReport, ageingReport, asOfFrom, DAYS_LATE, type Owed, voidedS
 import { type ChangedPayment, changedPayments } from '../trade/corrected-money'
 import { BALANCE, IS_OWED } from '../trade/settling'
 import type { InvoiceRow } from './invoices'
-import { INVOICE_SUMS, invoicePaid } from './totals'
+import { INVOICE_SUMS, invoicePaid, perhapsUnpaidInvoices } from './totals'
 
 export interface OwedInvoice extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date'>, Owed {
   customer_name: string
@@ -20,7 +20,7 @@ export function arAging(db: Books, asked: { asOf: string }): AgingReport<OwedInv
     db,
     `SELECT i.id, number, issue_date, due_date, c.name AS customer_name, ${BALANCE} AS balance, ${DAYS_LATE} AS daysLate
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
-     WHERE status = 'issued' AND issue_date <= @asOf AND ${IS_OWED}
+     WHERE i.id IN ${perhapsUnpaidInvoices(db)} AND +status = 'issued' AND +issue_date <= @asOf AND ${IS_OWED}
      ORDER BY c.name, due_date, i.id`,
     { asOf },
   )

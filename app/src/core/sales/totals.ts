@@ -4,6 +4,7 @@ import { taxAmount } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
 import type { SettledDocument } from '../trade/corrected-money'
 import { isApplied } from '../trade/credits'
+import { type Payable, perhapsUnpaid } from '../trade/perhaps-unpaid'
 import type { Settlement } from '../trade/settling'
 import { stoodOn } from '../trade/voiding'
 
@@ -70,14 +71,24 @@ export const INVOICE_SUMS = `(
      WHERE a.invoice_id = invoices.id AND ${isApplied()} AND n.kind = 'writeoff') AS written_off
   FROM invoices)`
 
-/**
- * The ids of the invoices that money alone has not settled at @asOf, drafts and void ones among them. All lines are read
- * in one pass, which is quicker than summing each invoice by itself. Queries write a plus before the columns of their
- * other conditions: without it, SQLite would look up far more invoices by such a column, and not these few by their ids.
- */
-export const UNPAID = `(
-  SELECT invoice_id FROM invoice_lines CROSS JOIN invoices ON invoices.id = invoice_id
-  GROUP BY invoice_id HAVING ${WITH_TAX} > ${PAID})`
+/** The ids of the invoices that money may not have settled at @asOf, in SQL. Drafts and void ones are among them. */
+export const perhapsUnpaidInvoices = (db: Books): string => perhapsUnpaid(db, PAYABLE)
+
+const PAYABLE: Payable = {
+  documents: 'invoices',
+  unpaid: `
+    SELECT invoice_id FROM invoice_lines CROSS JOIN invoices ON invoices.id = invoice_id
+    GROUP BY invoice_id HAVING ${WITH_TAX} > (
+      SELECT IFNULL(SUM(amount_cents), 0) FROM payments WHERE invoice_id = invoices.id AND voided = 0)`,
+  unsettledBy: [
+    ['INSERT ON invoice_lines', 'NEW.invoice_id'],
+    ['UPDATE OF amount_cents, taxable ON invoice_lines', 'NEW.invoice_id'],
+    ['UPDATE OF tax_rate_bp ON invoices', 'NEW.id'],
+    ['UPDATE ON payments', 'OLD.invoice_id'],
+    ['DELETE ON payments', 'OLD.invoice_id'],
+  ],
+  paidLater: 'SELECT invoice_id FROM payments WHERE paid_date > @asOf',
+}
 
 /**
  * The ids of invoices that no longer charge anybody for work: void ones, and those fully undone by credit notes.
