@@ -10,7 +10,7 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, getPostCeiling, mendingDay, setLockDate, unlockThrough } from '../ledger/open-period'
 import { accountFor, expectedFor } from '../ledger/own-accounts'
 import { LAST_DATE, type Period } from '../ledger/ranges'
-import { IS_REVERSED } from '../ledger/replacements'
+import { IS_REVERSED, TAKES_BACK, withReplacements, withReversals } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
@@ -97,10 +97,7 @@ export function yearEndStatus(db: Books, asked: YearEndRequest): YearEndStatus {
 const heldAtEnd = (db: Books, year: { from: string; to: string }): AccountTotal[] =>
   rows(
     db,
-    `WITH RECURSIVE elsewhere (id) AS (
-       SELECT id FROM journal_entries WHERE source = 'year_end' AND entry_date <> @to
-       UNION SELECT e.id FROM elsewhere JOIN journal_entries e ON e.reverses_id = elsewhere.id
-     ),
+    `WITH RECURSIVE ${withReversals('elsewhere', "source = 'year_end' AND entry_date <> @to")},
      others (account_id, balance) AS (
        SELECT account_id, SUM(debit_cents - credit_cents) FROM elsewhere CROSS JOIN journal_lines l ON entry_id = elsewhere.id
        WHERE dated BETWEEN @from AND @to GROUP BY account_id
@@ -121,12 +118,9 @@ const heldAtEnd = (db: Books, year: { from: string; to: string }): AccountTotal[
 const laterReversals = (db: Books, lastDay: string): { id: number; date: string }[] =>
   rows(
     db,
-    `WITH RECURSIVE closing (id, takesBack) AS (
-       SELECT id, 0 FROM journal_entries WHERE source = 'year_end' AND entry_date = @lastDay
-       UNION SELECT e.id, NOT takesBack FROM closing JOIN journal_entries e ON e.reverses_id = closing.id
-     )
+    `WITH RECURSIVE ${withReversals('closing', "source = 'year_end' AND entry_date = @lastDay")}
      SELECT e.id, entry_date AS date FROM closing JOIN journal_entries e ON e.id = closing.id
-     WHERE takesBack AND entry_date > @lastDay AND entry_date <= @ceiling
+     WHERE ${TAKES_BACK} AND entry_date > @lastDay AND entry_date <= @ceiling
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`,
     { lastDay, ceiling: getPostCeiling(db) ?? LAST_DATE },
   )
@@ -148,11 +142,9 @@ function yearFigures(db: Books, year: Period) {
 const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   value(
     db,
-    `WITH RECURSIVE standing (id) AS (
-       SELECT * FROM (SELECT id FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}
-                      ORDER BY id DESC LIMIT 1)
-       UNION SELECT r.id FROM standing JOIN journal_entries r ON r.replaces = standing.id AND r.id > r.replaces)
-     SELECT MAX(id) FROM standing`,
+    `WITH RECURSIVE ${withReplacements(`
+       SELECT MAX(id) FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}`)}
+     SELECT MAX(id) FROM posted`,
     lastDay,
   )
 

@@ -103,26 +103,30 @@ export const mainAccount = (entry: string, side: Side, first = 'FALSE'): string 
   WHERE l.entry_id = ${entry} AND ${side}_cents > 0
   ORDER BY ${first} DESC, type IN ('asset', 'liability') DESC, ${side}_cents DESC LIMIT 1)`
 
-/** SQL for a table with the ids of the entries from a source, and of all that undo or restore such an entry. */
-export const withReversals = (name: string, source: Source): string => `${name} (id) AS (
-  SELECT id FROM journal_entries WHERE source = '${source}'
-  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id)`
+/**
+ * SQL for a table with the ids of some entries, and of all that undo or restore such an entry. `which` says in SQL which
+ * entries these are.
+ */
+export const withReversals = (name: string, which: string): string =>
+  `${name} (id) AS (SELECT id FROM journal_entries WHERE ${which} ${orReversing(name)})`
 
 /**
  * SQL for a table `posted` with the ids of the entries that a query finds, of those that have replaced them, and of
  * those that they have replaced.
  */
-export const withReplacements = (entries: string): string => `posted (id) AS (
-  ${entries}
-  UNION SELECT e.id FROM posted JOIN journal_entries e ON e.replaces = posted.id
-  UNION SELECT e.replaces FROM posted JOIN journal_entries e ON e.id = posted.id WHERE e.replaces IS NOT NULL)`
+export const withReplacements = (entries: string): string => `posted (id) AS (${entries} ${orReplacing('posted')})`
 
 /** Like `withReplacements`, and also with all that have reversed one of them. */
-export const withMending = (entries: string, name = 'posted'): string => `${name} (id) AS (
-  ${entries}
-  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id
+export const withMending = (entries: string, name = 'posted'): string =>
+  `${name} (id) AS (${entries} ${orReversing(name)} ${orReplacing(name)})`
+
+const orReversing = (name: string): string =>
+  `UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id`
+
+/** Both ways: those that have replaced an entry of the table, and those that it has replaced. */
+const orReplacing = (name: string): string => `
   UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id
-  UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id WHERE e.replaces IS NOT NULL)`
+  UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id WHERE e.replaces IS NOT NULL`
 
 /**
  * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most

@@ -57,7 +57,7 @@ const closingBalances = (db: Books, period: Period): Balances =>
   )
 
 /** Begins a query: `closing` holds the entries that close a year, and all that undo or restore such an entry. */
-export const CLOSING_ENTRIES = `WITH RECURSIVE ${withReversals('closing', 'year_end')}`
+export const CLOSING_ENTRIES = `WITH RECURSIVE ${withReversals('closing', "source = 'year_end'")}`
 
 /** The combined balance of some accounts before a date. */
 export const balanceBefore = (db: Books, accountIds: number[], date: string): number =>

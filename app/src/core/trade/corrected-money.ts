@@ -95,10 +95,9 @@ function keepBefore(db: Books, table: MoneyTable, money: Money, { id: entryId }:
 function takeUp(db: Books, table: MoneyTable, money: { entryId: number; date: string; amount: number }): string | null {
   const before = row<{ id: number; date: string }>(
     db,
-    `WITH RECURSIVE earlier (id) AS (
-       SELECT @entryId UNION SELECT replaces FROM earlier e JOIN journal_entries USING (id) WHERE replaces IS NOT NULL)
-     SELECT m.id, ${MOVED[table].dated} AS date FROM earlier JOIN ${table} m ON m.entry_id = earlier.id
-       JOIN journal_entries back ON back.reverses_id = earlier.id
+    `WITH RECURSIVE ${withReplacements('SELECT @entryId')}
+     SELECT m.id, ${MOVED[table].dated} AS date FROM posted CROSS JOIN ${table} m ON m.entry_id = posted.id
+       CROSS JOIN journal_entries back ON back.reverses_id = posted.id
      WHERE voided = 1 AND amount_cents = @amount AND back.entry_date = @date`,
     money,
   )
