@@ -3,7 +3,7 @@ import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
 import { type PaidOut, paidOutNear, reportedNear } from '../../payroll/paid-out'
-import { inTwo } from '../matching/adding-up'
+import { collectedFor } from '../matching/adding-up'
 import { type Counterpart, DAYS_TO_RECORD } from '../matching/counterparts'
 import { isMeant } from '../matching/entries'
 import { DAYS_APART, isNear, type Movement, newestChannel, toldRows } from '../matching/movements'
@@ -70,8 +70,14 @@ function wagesOf(
     if (unpaid.includes(amount)) unpaid.splice(unpaid.indexOf(amount), 1)
   }
   const own = near.filter((movement) => newestChannel(movement) === channel)
-  const collected = [purse.left, ...inTwo(own, -purse.left).map((amount) => -amount)]
-  const others = new Set(collected.filter((part) => part > 0 && !unpaid.includes(part)))
+  const ofDays = [...groupedBy(own, ({ accountId, date }) => `${accountId} ${date}`).values()]
+  const collected = ofDays.flatMap((ofDay) =>
+    collectedFor(
+      purse.left,
+      ofDay.map(({ amount }) => -amount),
+    ),
+  )
+  const others = new Set([purse.left, ...collected].filter((part) => part > 0 && !unpaid.includes(part)))
   return [...unpaid, ...others].map((part) => ({
     kind,
     id,

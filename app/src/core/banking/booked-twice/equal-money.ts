@@ -1,168 +1,120 @@
 /**
- * Compares money of one amount on one account: what was recorded, and how much of it the bank tells of. There may be
- * thousands of equal amounts, so they are sorted by day once, and each is compared only with those around it.
+ * Knows all money that equals a payment, and counts it: how often the books have recorded it around a day, and how often
+ * the bank tells of it.
  */
-import { groupedBy } from '../../grouping'
-import { type Source, standsAlone } from '../../ledger/sources'
+import { type Group, groupedBy } from '../../grouping'
+import { type Books, value } from '../../ledger/books'
 import { DAYS_TO_RECORD } from '../matching/counterparts'
-import { CHEQUE_DAYS, isMeant } from '../matching/entries'
-import { partsSaid, words } from '../matching/merchant-words'
-import { DAYS_APART, dayNumber, type Movement } from '../matching/movements'
+import { CHEQUE_DAYS } from '../matching/entries'
+import { DAYS_APART, dayNumber, daysAround, type Movement } from '../matching/movements'
+import { waitingOnce } from '../told-before/told-before'
+import { keyOf, type Moved, movedOn, type Place } from './recorded'
 
-/** What an entry has moved on an account, in the form in which the bank would tell it. */
-export interface Moved extends Movement {
-  /** The id of the entry. Its memo is the description, and that of its line the reference. */
-  id: number
-  /** That of the entry. */
-  source: string
-  /** The number of the cheque that the entry says was written. */
-  written: string | null
-  /** Whether a row from the bank is matched with it. */
-  isTold: number
+/** All money of one amount on one account. Days are numbers here, so that many are soon compared. */
+export interface EqualMoney {
+  recordedOn: Map<number, Group<Moved>>
+  /** Whether the books have more of it around two days than the bank. */
+  isTooMuch(day: number, other: number): boolean
+  /** Whether a later payment is rather the next one after a day than the same. */
+  isNext(day: number, later: Moved): boolean
+  /** Notes that a payment of this day turned out to be the same as an earlier one. */
+  isSameOn(day: number): void
 }
 
-interface Compared {
-  /** All such money that was recorded around the days in question. */
-  recorded: Moved[]
-  /** Payments that are no line of their own, such as somebody's part of a pay run. */
-  alsoPaid: Moved[]
-  /** Gives the days of the bank's rows that wait for a person. */
-  waiting: () => string[]
-  /** Gives the last day of which the bank has told, or null. */
-  toldThrough: () => string | null
-  /** Whether an entry may have been there before another. */
-  mayBeEarlier: (money: Moved) => boolean
-}
-
-/** How often such money was recorded around a day, and how often the bank tells of it. */
-function countsOf({ recorded, alsoPaid, waiting, toldThrough }: Compared) {
-  const all = sorted(recorded)
-  const untold = sorted([...recorded, ...alsoPaid].filter(({ isTold }) => !isTold))
-  const entries = new Set(recorded.map(({ id }) => id))
-  /** The days of what turned out to be the same as something else. */
-  const same: number[] = []
-  let told: number[] | undefined
-  return {
-    /**
-     * Whether the books have more of it than the bank. A row that waits speaks for one movement, so of two entries it
-     * answers for one.
-     */
-    isTooMuch(day: number, other: number): boolean {
-      const [first, last] = [Math.min(day, other) - DAYS_APART, Math.max(day, other) + DAYS_APART]
-      told ??= sorted(waiting().map((date) => ({ date })))
-      const found = same.filter((each) => first <= each && each <= last).length
-      return countIn(untold, first, last) - found > countIn(told, first, last)
-    },
-    /**
-     * Whether money that came days later is rather the next payment: it recurs, or comes whole weeks later, or some also
-     * moved in between or as long before. But once the bank has told of its day, and not of it, there was none.
-     */
-    isNext(day: number, later: Moved): boolean {
-      const on = dayNumber(later.date)
-      const between = countIn(all, day + 1, on) - (entries.has(later.id) ? 1 : 0)
-      const before = countIn(all, 2 * day - on - 1, 2 * day - on + 1)
-      const isUsual = later.source === 'recurring' || (on - day) % 7 === 0 || between > 0 || before > 0
-      // A cheque may be cashed much later.
-      return isUsual && (Boolean(later.written) || dayNumber(toldThrough() ?? '') < on + DAYS_APART)
-    },
-    areSame: (day: number) => same.push(day),
-  }
-}
-
-export type EqualMoney = ReturnType<typeof equalMoney>
-
-export function equalMoney(compared: Compared) {
-  const { isTooMuch, isNext, areSame } = countsOf(compared)
-  /** By day and source. An entry is taken out once a later one has its money. */
-  const earlier: Map<string, Moved[]> = groupedBy(
-    compared.recorded.filter((money) => mayGiveWay(money) && compared.mayBeEarlier(money)),
-    placeOf,
+/** The money that equals each of these payments, by its key. */
+export const equalMoney = (db: Books, payments: Moved[]): Map<string, EqualMoney> =>
+  new Map(
+    [...groupedBy(payments, ({ accountId }) => accountId).values()].flatMap((own) => {
+      const { recorded, waiting, toldThrough } = moneyLike(db, own)
+      return [...groupedBy(own, keyOf)].map(([key, equal]) => [
+        key,
+        counted(equal, recorded.get(key) ?? [], () => waiting(key), toldThrough),
+      ])
+    }),
   )
-  const sources = [...new Set([...earlier.values()].flatMap(([first]) => first?.source ?? []))]
 
-  function earlierOn(day: number, later: Moved): Moved[] {
-    const on = dayNumber(later.date)
-    const isNearDay = Math.abs(on - day) <= DAYS_APART
-    // What is paid each week comes again in the same way.
-    const others = sources.filter((source) => source !== later.source)
-    const there = others.flatMap((source) => earlier.get(`${day} ${source}`) ?? [])
-    if (!there.length || !isTooMuch(day, on) || (!isNearDay && day < on && isNext(day, later))) return []
-    return there.filter(
-      (money) =>
-        money.id < later.id &&
-        !(money.isTold && later.isTold) &&
-        // A pay run gives way only to what its provider reports.
-        (standsAlone(money) || later.source === ('payroll-import' satisfies Source)) &&
-        (isNearDay || isMeant({ ...later, day: later.date, memo: later.description }, money)),
-    )
-  }
-
+/** What the books have recorded like some payments of one account, and what the bank tells of it, by key. */
+function moneyLike(db: Books, payments: Group<Moved>) {
+  const [{ accountId }] = payments
+  const amounts = [...new Set(payments.map(({ amount }) => amount))]
+  const place = { accountId, ...daysWith(payments) }
+  const which = 'l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))'
+  const recorded = movedOn(db, place, which, { amounts: JSON.stringify(amounts) })
+  let rows: Map<string, Movement[]> | undefined
   return {
-    isTooMuch: ({ date }: Moved): boolean => isTooMuch(dayNumber(date), dayNumber(date)),
-
-    /** The earlier entry that has the money of a later one, or null. `mayBe` is asked about the likeliest first. */
-    earlierThan(later: Moved, mayBe: (earlier: Moved) => boolean): Moved | null {
-      if (!earlier.size) return null
-      const day = dayNumber(later.date)
-      const days = range(day - DAYS_TO_RECORD, day + (later.written ? CHEQUE_DAYS : DAYS_APART))
-      const found = likeliestFirst(
-        days.flatMap((other) => earlierOn(other, later)),
-        later,
-      ).find(mayBe)
-      if (!found) return null
-      earlier.set(placeOf(found), earlier.get(placeOf(found))?.filter((money) => money !== found) ?? [])
-      areSame(day)
-      return found
+    recorded: groupedBy(recorded, keyOf),
+    // Only few payments are like an earlier one, and only then does it matter what the bank tells.
+    waiting(key: string): Movement[] {
+      rows ??= groupedBy(waitingOnce(db, { ...place, amounts }), keyOf)
+      return rows.get(key) ?? []
     },
+    toldThrough: (): string | null => value(db, 'SELECT MAX(txn_date) FROM bank_rows WHERE account_id = ?', accountId),
   }
 }
 
-const placeOf = ({ date, source }: Moved): string => `${dayNumber(date)} ${source}`
-
-/** Sorts earlier money by how much of a later one's text it shares, and then by the days between them. */
-function likeliestFirst(earlier: Moved[], later: Moved): Moved[] {
-  if (earlier.length < 2) return earlier
-  const names = new Set(signsIn(later))
-  return earlier
-    .map((money) => ({
-      money,
-      shared: signsIn(money).filter((sign) => names.has(sign)).length,
-      apart: Math.abs(dayNumber(money.date) - dayNumber(later.date)),
-    }))
-    .sort((one, other) => other.shared - one.shared || one.apart - other.apart)
-    .map(({ money }) => money)
+/** The days on which an earlier entry may have the money of some payments, with those around them. */
+function daysWith(payments: Moved[]): Omit<Place, 'accountId'> {
+  const daysLater = payments.some(({ written }) => written) ? CHEQUE_DAYS : DAYS_APART
+  // Twice as far back, to see whether it is paid regularly.
+  return daysAround(payments, 2 * DAYS_TO_RECORD + 1, daysLater + DAYS_APART)
 }
 
-/** What `signsIn` has found, since equal money is compared with many others. */
-const signs = new WeakMap<Moved, string[]>()
+function counted(
+  payments: Moved[],
+  recorded: Moved[],
+  waiting: () => Movement[],
+  toldThrough: () => string | null,
+): EqualMoney {
+  const paidIn = countOf(recorded)
+  const recordedIds = new Set(recorded.map(({ id }) => id))
+  // Somebody's part of a pay run, for example, is no line of its own.
+  const parts = payments.filter(({ id }) => !recordedIds.has(id))
+  const untoldIn = countOf([...recorded, ...parts].filter(({ isTold }) => !isTold))
+  const same: number[] = []
+  let toldIn: Count | undefined
+  return {
+    recordedOn: groupedBy(recorded, ({ date }) => dayNumber(date)),
 
-/** The words and the longer numbers in the text of an entry. */
-function signsIn(money: Moved): string[] {
-  const text = `${money.description} ${money.reference}`
-  const found = signs.get(money) ?? [...words(text), ...partsSaid(text).filter((part) => /^\d{3,}$/.test(part))]
-  signs.set(money, found)
-  return found
+    /** A row that waits speaks for one movement, so of two entries it answers for one. */
+    isTooMuch(day, other) {
+      const [first, last] = [Math.min(day, other) - DAYS_APART, Math.max(day, other) + DAYS_APART]
+      toldIn ??= countOf(waiting())
+      const found = same.filter((each) => first <= each && each <= last).length
+      return untoldIn(first, last) - found > toldIn(first, last)
+    },
+
+    /**
+     * The next payment recurs, or comes whole weeks later, or some also moved in between or as long before. But once the
+     * bank has told of its day, and not of it, there was none.
+     */
+    isNext(day, { id, date, source, written }) {
+      const on = dayNumber(date)
+      const between = paidIn(day + 1, on) - (recordedIds.has(id) ? 1 : 0)
+      const before = paidIn(2 * day - on - 1, 2 * day - on + 1)
+      const isUsual = source === 'recurring' || (on - day) % 7 === 0 || between > 0 || before > 0
+      // A cheque may be cashed much later.
+      return isUsual && (Boolean(written) || dayNumber(toldThrough() ?? '') < on + DAYS_APART)
+    },
+
+    isSameOn: (day) => void same.push(day),
+  }
 }
 
-/** The entry of a document stays as it is. */
-const mayGiveWay = ({ source }: Moved): boolean => standsAlone({ source }) || source === ('payroll' satisfies Source)
+/** How many movements there are from one day to another. */
+type Count = (first: number, last: number) => number
 
-const sorted = (money: Pick<Moved, 'date'>[]): number[] =>
-  money.map(({ date }) => dayNumber(date)).sort((one, other) => one - other)
+/** There may be thousands of equal amounts, so their days are sorted once. */
+function countOf(movements: Movement[]): Count {
+  const days = movements.map(({ date }) => dayNumber(date)).sort((one, other) => one - other)
+  return (first, last) => placeOf(last + 1, days) - placeOf(first, days)
+}
 
-const range = (first: number, last: number): number[] =>
-  Array.from({ length: Math.max(0, last - first + 1) }, (_, place) => first + place)
-
-/** How many of some sorted numbers lie between two others. */
-const countIn = (numbers: number[], first: number, last: number): number =>
-  firstFrom(numbers, last + 1) - firstFrom(numbers, first)
-
-/** The place of the first number that is not below another one. */
-function firstFrom(numbers: number[], least: number): number {
-  let [from, to] = [0, numbers.length]
+/** The place of the first day that is not before another one. */
+function placeOf(least: number, days: number[]): number {
+  let [from, to] = [0, days.length]
   while (from < to) {
     const middle = (from + to) >> 1
-    if ((numbers[middle] ?? 0) < least) from = middle + 1
+    if ((days[middle] ?? 0) < least) from = middle + 1
     else to = middle
   }
   return from

@@ -31,14 +31,21 @@ function anyOf([first, ...others]: HeldPayment[], amount: number): HeldPayment[]
 }
 
 /**
- * The amounts of payments of which two of one day come to a sum. Most providers of pay runs collect the wages and the
- * taxes by themselves, and how much tax they have withheld is not in the books.
+ * Of the amounts that were paid on one day, those in which a pay run of this sum was collected. Most providers take the
+ * wages and the taxes by themselves, and how much tax they have withheld is not in the books. Some take the taxes in two
+ * parts. Among many payments, three would come to the sum by chance.
  */
-export function inTwo(paid: Pick<Movement, 'accountId' | 'date' | 'amount'>[], sum: number): number[] {
-  return [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()].flatMap((ofDay) => {
-    const amounts = groupedBy(ofDay, ({ amount }) => amount)
-    return ofDay
-      .map(({ amount }) => amount)
-      .filter((amount) => (amounts.get(sum - amount)?.length ?? 0) > (amount * 2 === sum ? 1 : 0))
+export function collectedFor(sum: number, paid: number[]): number[] {
+  const both = inTwo(paid, sum)
+  if (both.length || paid.length > TRIED_MAX) return both
+  return paid.flatMap((wages, at) => {
+    const taxes = Math.abs(wages) > Math.abs(sum) / 2 ? inTwo(paid.toSpliced(at, 1), sum - wages) : []
+    return taxes.length ? [wages, ...taxes] : []
   })
+}
+
+/** The amounts of which two come to a sum. */
+function inTwo(amounts: number[], sum: number): number[] {
+  const alike = groupedBy(amounts, (amount) => amount)
+  return amounts.filter((amount) => (alike.get(sum - amount)?.length ?? 0) > (amount * 2 === sum ? 1 : 0))
 }
