@@ -704,6 +704,23 @@ test('posting money of somebody who owes less, or is owed something, warns that 
   expect(doubts(5, '4000')).toEqual([expect.stringMatching(/payments of 800.00 wait to be banked. .+ add the rest/)])
 })
 
+test('posting what a customer has paid already asks whether it came twice, unless it is paid regularly', () => {
+  const pay = (date: string) =>
+    recordPayment(db, { invoiceId: invoiceFor('Hollis Property Management', 50_000), date, amount: 50_000 })
+  pay('2026-03-10')
+  bring([
+    ['2026-03-10', 'HOLLIS PROPERTY MGMT', 50_000],
+    ['2026-03-17', 'HOLLIS PROPERTY MGMT', 50_000],
+    ['2026-03-17', 'BIRCH PROPERTY', 50_000],
+    ['2026-04-10', 'HOLLIS PROPERTY MGMT', 50_000],
+  ])
+  const doubts = (rowId: number, categoryCode = '4000') => doubtsAbout(db, { rowId, categoryCode })
+  expect(doubts(2)).toEqual([expect.stringMatching(/^Hollis Property Management paid exactly this on 2026-03-10, /)])
+  expect([doubts(2, '2300'), doubts(3), doubts(4)]).toEqual([[], [], []])
+  pay('2026-03-03')
+  expect(doubts(2)).toEqual([])
+})
+
 test('a sum that pays all that a customer owes is recorded on each invoice, and is one line at the bank', () => {
   const [first, second] = [100_000, 143_246].map((amount) => invoiceFor('Hollis Property Management', amount))
   bring([
