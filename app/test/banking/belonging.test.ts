@@ -715,7 +715,9 @@ test('posting what a customer has paid already asks whether it came twice, unles
     ['2026-04-10', 'HOLLIS PROPERTY MGMT', 50_000],
   ])
   const doubts = (rowId: number, categoryCode = '4000') => doubtsAbout(db, { rowId, categoryCode })
-  expect(doubts(2)).toEqual([expect.stringMatching(/^Hollis Property Management paid exactly this on 2026-03-10, /)])
+  expect(doubts(2)).toEqual([expect.stringMatching(/^Hollis Property Management has paid exactly this .+ same money/)])
+  ignoreBankRow(db, { rowId: 1, recorded: { kind: 'invoice', id: 1 } })
+  expect(doubts(2)).toEqual([expect.stringMatching(/already, on 2026-03-10. If they have paid twice/)])
   expect([doubts(2, '2300'), doubts(3), doubts(4)]).toEqual([[], [], []])
   pay('2026-03-03')
   expect(doubts(2)).toEqual([])

@@ -141,10 +141,12 @@ function paidBefore(db: Books, { txn_date, description, reference, amount_cents 
   const text = `${description} ${reference}`
   // Banks shorten names, and many share a single word.
   const customers = named.filter((name) => namesWhole(text, name) || sharedWords(name, text).length > 1)
-  const [paid, another] = rows<{ name: string; day: string }>(
+  const [paid, another] = rows<{ name: string; day: string; isTold: number }>(
     db,
-    `SELECT c.name, paid_date AS day
+    `SELECT c.name, paid_date AS day,
+       MAX(EXISTS (SELECT 1 FROM bank_rows WHERE entry_id IN (p.entry_id, d.entry_id))) AS isTold
      FROM customers c JOIN invoices i ON i.customer_id = c.id JOIN payments p ON p.invoice_id = i.id
+       LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
      WHERE c.name IN (SELECT value FROM json_each(@customers)) AND paid_date BETWEEN @first AND @last AND p.voided = 0
      GROUP BY c.id, paid_date HAVING SUM(p.amount_cents) = @amount`,
     {
@@ -154,8 +156,9 @@ function paidBefore(db: Books, { txn_date, description, reference, amount_cents 
     },
   )
   if (!paid || another) return []
+  const perhapsSame = paid.isTold ? '' : ' If it is the same money, set this row aside.'
   return [
-    `${paid.name} paid exactly this on ${paid.day}, and your books have that. If it is the same money, set this row aside. If they have paid twice, you owe it to them: choose a liability account, and pay it back from there.`,
+    `${paid.name} has paid exactly this already, on ${paid.day}.${perhapsSame} If they have paid twice, you owe it to them: choose a liability account, and pay it back from there.`,
   ]
 }
 
