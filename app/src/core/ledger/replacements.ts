@@ -38,8 +38,7 @@ const successors = (db: Books, mending: string | null): string =>
          SELECT latest.id, r.replaced FROM latest JOIN replacement r ON r.id = latest.replaced)
      SELECT json_group_object(replaced, id) FROM latest`,
     { mending },
-  ) ?? NONE
-const NONE = '{}'
+  ) ?? '{}'
 
 /** Whether an entry `e` is one of the `mending`, in SQL. */
 const isAmong = (mending: string | null): string =>
@@ -53,13 +52,14 @@ const isAmong = (mending: string | null): string =>
  */
 export function followEntries(db: Books, mendingIds?: number[]): void {
   const mending = mendingIds ? JSON.stringify(mendingIds) : null
-  const moved = successors(db, mending)
+  let moved: string | undefined
   for (const follower of followers(db)) {
     const { table, followsEntry, moneyOn } = follower
-    if (moved !== NONE) {
+    if (isBehind(db, follower, mending)) {
+      moved ??= successors(db, mending)
       moveRows(db, follower, moved)
-      if (moneyOn) followMoney(db, table, moneyOn, mending)
     }
+    if (moneyOn) followMoney(db, table, moneyOn, mending)
     if (followsEntry !== 'orIsVoid') continue
     change(
       db,
@@ -71,11 +71,24 @@ export function followEntries(db: Books, mendingIds?: number[]): void {
   }
 }
 
+/** Whether a row still names an entry that was replaced. Hardly any does when books are opened, so the rest is spared. */
+const isBehind = (db: Books, { table, followsEntry }: Follower, mending: string | null): boolean =>
+  value(
+    db,
+    `SELECT 1 FROM ${table}
+     WHERE entry_id IN (SELECT replaces FROM journal_entries e WHERE ${isAmong(mending)} AND replaces IS NOT NULL)
+       AND ${STILL_FOLLOWS[followsEntry]} LIMIT 1`,
+    { mending },
+  ) !== null
+
+/** Which rows take the id of a replacement, in SQL. */
+const STILL_FOLLOWS = { orIsVoid: 'TRUE', untilVoided: 'voided = 0', asItIs: 'TRUE' }
+
 const moveRows = (db: Books, { table, followsEntry }: Follower, moved: string): number =>
   change(
     db,
     `UPDATE ${table} SET ${followsEntry === 'orIsVoid' ? "status = 'posted'," : ''} entry_id = @moved ->> CAST(entry_id AS TEXT)
-     WHERE entry_id IN (SELECT CAST(key AS INTEGER) FROM json_each(@moved)) ${followsEntry === 'untilVoided' ? 'AND voided = 0' : ''}`,
+     WHERE entry_id IN (SELECT CAST(key AS INTEGER) FROM json_each(@moved)) AND ${STILL_FOLLOWS[followsEntry]}`,
     { moved },
   )
 

@@ -92,7 +92,7 @@ const declared = new WeakMap<Books, Tables>()
 /** The declaration of a table, or null. A table name from outside must be found here before it is put into a query. */
 export const declaredTable = (db: Books, name: string): Table | null => ownValue(declared.get(db) ?? {}, name) ?? null
 
-export interface Follower extends Pick<Table, 'followsEntry' | 'moneyOn'> {
+export interface Follower extends Required<Pick<Table, 'followsEntry'>>, Pick<Table, 'moneyOn'> {
   table: string
 }
 
