@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -167,7 +167,8 @@ test('the ageing knows only what had happened by its date', () => {
 })
 
 test('the ageing knows of a payment taken back by another program, and of one that was undone with its transaction', () => {
-  const path = join(mkdtempSync(join(tmpdir(), 'ageing-')), 'company.orvane')
+  const folder = mkdtempSync(join(tmpdir(), 'ageing-'))
+  const path = join(folder, 'company.orvane')
   db = newBooks(path)
   createCustomer(db, { name: 'Ann' })
   invoiceId = invoice()
@@ -185,4 +186,5 @@ test('the ageing knows of a payment taken back by another program, and of one th
   other.close()
   expect(owed()).toBe(10_000)
   db.close()
+  rmSync(folder, { recursive: true })
 })
