@@ -17,15 +17,15 @@ import {
 export type Preview = Answer<'import:preview'>
 
 /** The same in a few words, with a question if the person has to decide something. */
-export const newsOf = ({ counts, otherwise }: Preview): string =>
-  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${otherwise ? '. Money in, or money out?' : ''}`
+export const newsOf = ({ counts, otherwise, othersMeanwhile }: Preview): string =>
+  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${othersMeanwhile ? '. Another account?' : ''}${otherwise ? '. Money in, or money out?' : ''}`
 
 const EXISTING_MAX = 3
 const PROBLEMS_MAX = 6
 
 export function outcomeOf(preview: Preview): Markup {
   const { counts, range, netCents, sample } = preview
-  return html`${whichWay(preview)} ${severalAccounts(preview)} ${counts.read > 0 && toHoldAgainstPaper(preview)}
+  return html`${anotherAccount(preview)} ${whichWay(preview)} ${severalAccounts(preview)} ${counts.read > 0 && toHoldAgainstPaper(preview)}
     <h3>What would happen</h3>
     ${balanceStrip(
       counts.unreadable ? 'open' : 'ok',
@@ -35,6 +35,14 @@ export function outcomeOf(preview: Preview): Markup {
     ${knownAlready(preview)} ${numberedAgain(preview)} ${leftOut(preview)} ${stillPending(preview)}
     ${sample.length ? newRows(preview) : nothingNew(counts)}`
 }
+
+const anotherAccount = ({ othersMeanwhile, account, statement }: Preview): Drawable =>
+  othersMeanwhile > 0 &&
+  note(
+    html`<b>Is this a statement of another account?</b> ${account.code} ${account.name} has ${othersMeanwhile} other transactions
+      between ${statement.from} and ${statement.to}, and none of them is in this file.`,
+    'warn',
+  )
 
 const whichWay = ({ otherwise }: Preview): Drawable =>
   otherwise &&
