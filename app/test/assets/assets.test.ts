@@ -251,6 +251,21 @@ test.each([
   expect(assetRegister(db, { asOf: '2027-01-10' }).ledger).toEqual({ cost: 0, accumulated: 0 })
 })
 
+test.each([
+  ['less', 216_667, 24, 18_045, 'Van has already been depreciated for 2028-12-31.'],
+  ['more', 300_000, 20, 6936, 'Van has nothing left to charge for 2028-12-31.'],
+])('where %s was posted by hand than scheduled, the last months make up for it', (_, cents, months, last, refusal) => {
+  record()
+  pay('2026-01-15', 650_000)
+  post(db, '2026-12-31', ['6850', '1510'], cents)
+  countByHand(db, { asOf: '2026-12-31' })
+  const due = dueDepreciation(db, { asOf: '2030-12-31' })
+  expect([due.length, due.at(-1)?.amount]).toEqual([months, last])
+  for (const { periodEnd } of due) charge(periodEnd)
+  expect(assetRegister(db, { asOf: '2030-12-31' })).toMatchObject({ rows: [{ bookValue: 0, behind: 0 }], agrees: true })
+  expect(() => charge('2028-12-31')).toThrow(refusal)
+})
+
 test('a van that was sold before its depreciation was put right is sold again', () => {
   const van = record()
   pay('2026-01-15', 650_000)

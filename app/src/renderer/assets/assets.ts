@@ -43,7 +43,7 @@ screens.assets = async () => {
   return {
     buttons: button('Record an asset', opens(assetForm), 'primary'),
     body: html`${figures(register)} ${!register.agrees && !explains(byHand, register) && disagreement(register)}
-      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due, byHand) : upToDate(register)} ${panel('The register', listOf(register))}`,
+      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due, byHand) : upToDate(register)} ${panel('The register', listOf(register, due))}`,
   }
 }
 
@@ -143,7 +143,11 @@ async function mayCharge(months: DueMonth[], byHand: DueMonth[]): Promise<boolea
   return confirmBox(question, { yes: 'Charge it twice', danger: true })
 }
 
-const listOf = ({ rows, totals }: Register): Markup =>
+/** An accountant's yearly sum may be some cents off the months that it was for. Nothing is behind because of it. */
+const isBehind = ({ id, behind }: Register['rows'][number], due: DueMonth[]): boolean =>
+  behind !== 0 && due.some(({ assetId }) => assetId === id)
+
+const listOf = ({ rows, totals }: Register, due: DueMonth[]): Markup =>
   list({
     label: 'The register',
     rows,
@@ -161,7 +165,7 @@ const listOf = ({ rows, totals }: Register): Markup =>
       {
         head: '',
         class: 'state',
-        cell: ({ behind }) => behind !== 0 && pill(`${moneyIfAny(behind)} behind`, 'warn'),
+        cell: (asset) => isBehind(asset, due) && pill(`${moneyIfAny(asset.behind)} behind`, 'warn'),
       },
     ],
     open: ({ id }) => opens(showAsset, id),
