@@ -100,7 +100,6 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   await fill('What kind', 'A bill from a vendor')
   await fill('Their reference', 'POL-88')
   await fill('How often', 'Every year')
-  await fill('On which day', '31')
   await fill('Starting', '1/31/26')
   await fill('Stop after, optional', '12/1/26')
   await fill('Account', '6700')

@@ -91,6 +91,15 @@ function scheduleFields() {
     dayOfMonth.value = isByWeek() ? null : (dayOfMonth.valueIfAny ?? 1)
   })
   const startDate = dateField('Starting')
+  let isDayChosen = false
+  dayOfMonth.whenChanged(() => {
+    isDayChosen = true
+  })
+  // Or what starts on the 5th would be due on the 1st, and this month's would be missing.
+  startDate.whenChanged(() => {
+    const day = Number(startDate.valueIfAny?.slice(-2))
+    if (day && !isDayChosen && !isByWeek()) dayOfMonth.value = day
+  })
   const earliest = () => startDate.valueIfAny
   return {
     frequency,
