@@ -137,6 +137,20 @@ test('what an entry was for goes along when it is corrected and taken back', asy
   await sees('off the chart? Nothing was ever posted to it.')
   await click('Archive it')
   await sees('6000 is gone: nothing was ever posted to it.')
+  // Beside the other assets, a new account is one too, unless the person says otherwise.
+  const add = async (code: string, name: string, type?: string) => {
+    await click('New account')
+    if (type) await fill('Type', type)
+    await fill('Number', code)
+    await fill('Name', name)
+    await click('Create')
+    await expect
+      .poll(async () => (await rows('Chart of accounts')).find(([, named]) => named === name)?.[2])
+      .toBeTruthy()
+    return (await rows('Chart of accounts')).find(([, named]) => named === name)?.[2]
+  }
+  expect(await add('1450', 'Owed by the bank')).toBe('asset')
+  expect(await add('1460', 'Odd one', 'Expense')).toBe('expense')
 })
 
 test('a year is planned, and held against what happened', async ({ program }) => {

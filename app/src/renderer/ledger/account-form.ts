@@ -1,5 +1,5 @@
 /** The dialogs that add an account, and change what one is for. */
-import { api, checkField, editing, form, html, read, selectField, type state, textField } from '../frame'
+import { api, checkField, editing, form, html, read, selectField, state, textField } from '../frame'
 import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
 
 const TYPES = [
@@ -29,6 +29,13 @@ export function newAccount(): Promise<number | null> {
     type: selectField('Type', TYPES),
     cashLike: selectField('Is it money itself?', IS_MONEY),
   }
+  let isTypeChosen = false
+  typed.type.whenChanged(() => {
+    isTypeChosen = true
+  })
+  typed.code.whenChanged(({ value }) => {
+    if (!isTypeChosen) typed.type.value = typeNear(value) ?? typed.type.value
+  })
   return form({
     title: 'New account',
     body: html`<div class="row2">${typed.code} ${typed.name}</div>
@@ -45,6 +52,13 @@ export function newAccount(): Promise<number | null> {
   })
 }
 newAccount.comesTo = 'accounts:create' as const
+
+/** The type of the accounts whose numbers begin like this one; undefined where they have several. */
+function typeNear(code: string) {
+  const near = state.accounts.filter((account) => account.code[0] === code.trim()[0])
+  const [type, another] = new Set(near.map((account) => account.type))
+  return another ? undefined : type
+}
 
 /** Changes an account's type, whether it holds money, and what the program uses it for. */
 export async function accountForm({
