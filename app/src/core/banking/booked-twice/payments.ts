@@ -19,23 +19,18 @@ export function paymentsIn(db: Books, lines: Group<Moved>): Moved[] {
   return [...sums, ...lines, ...wagesIn(db, lines[0])]
 }
 
-/** The parts in which a pay run may be paid, such as one for each person. */
+/** The parts in which a pay run may be paid: one for each person, for example, or what its provider seems to have taken. */
 function wagesIn(db: Books, line: Moved): Moved[] {
   if (line.source !== ('payroll' satisfies Source)) return []
   const run = paidOutNear(db, [line.date], 0).find(({ entryId }) => entryId === line.id)
   if (!run) return []
-  const parts = run.parts.map((part) => -part)
-  const collected = [...groupedBy(paidBefore(db, line), ({ date }) => date).values()]
-    .map((ofDay) =>
-      collectedFor(
-        -run.total,
-        ofDay.map(({ amount }) => amount),
-      ),
-    )
-    .find((amounts) => amounts.length)
-  const others = collected?.filter((amount) => !parts.includes(amount)) ?? []
-  return [...parts, ...others].map((amount) => ({ ...line, amount }))
+  const paid = [...groupedBy(paidBefore(db, line), ({ date }) => date).values()]
+  const collected = paid.map((ofDay) => collectedFor(run.total, ofDay.map(sizeOf))).find((parts) => parts.length)
+  const others = collected?.filter((part) => !run.parts.includes(part)) ?? []
+  return [...run.parts, ...others].map((part) => ({ ...line, amount: -part }))
 }
+
+const sizeOf = ({ amount }: Moved): number => Math.abs(amount)
 
 /** What was paid from the account of a line in the days around it, and may have been recorded anew by its entry. */
 const paidBefore = (db: Books, line: Moved): Moved[] =>

@@ -2,7 +2,6 @@
  * Finds the earlier entries that have the money of a later one: each that of one of its payments. It was recorded in
  * another way and around the same day, and the books have more of that money than the bank.
  */
-
 import type { Books } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { DAYS_TO_RECORD } from '../matching/counterparts'
@@ -41,6 +40,7 @@ export function recordedBefore(
   return [...found.values()]
 }
 
+/** All that the entry of a line has moved. */
 const moneyOf = (db: Books, { id }: Moved): Moved[] => movedBy(db, 'e.id = @id', { id })
 
 /** How much money was moved on the account of a line, in or out. */
@@ -66,12 +66,13 @@ function earlierWith(payment: Moved, equal: EqualMoney, mayBe: (earlier: Moved) 
 function recordedOn(day: number, payment: Moved, equal: EqualMoney): Moved[] {
   const on = dayNumber(payment.date)
   const isNearDay = Math.abs(on - day) <= DAYS_APART
+  // Further away, the words have to agree as well, and the later one must not be the next payment.
   const asMeant = { ...payment, day: payment.date, memo: payment.description }
   const found = (equal.recordedOn.get(day) ?? []).filter(
     (earlier) => mayGiveWay(earlier, payment) && (isNearDay || isMeant(asMeant, earlier)),
   )
-  if (!found.length || !equal.isTooMuch(day, on)) return []
-  return !isNearDay && day < on && equal.isNext(day, payment) ? [] : found
+  const isAnother = () => !isNearDay && day < on && equal.isNext(day, payment)
+  return found.length && equal.isTooMuch(day, on) && !isAnother() ? found : []
 }
 
 /** Sorts earlier money by how much of a payment's text it shares, and then by the days between them. */
