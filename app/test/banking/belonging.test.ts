@@ -422,6 +422,16 @@ test('a cheque is known by its number when it is cashed, however late', () => {
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
+test('so is one that was only written down in the journal', () => {
+  const written = ['Cheque 1044, Precision Lab', 'Check no. 1045'].map((memo) => typed(memo, 32_000, '2026-07-28'))
+  bring([
+    ['2026-08-06', 'CHECK 1045', -32_000],
+    ['2026-08-09', 'CHECK PAID 1044', -32_000],
+    ['2026-08-09', 'CHECK PAID 1046', -32_000],
+  ])
+  expect(seen()).toEqual([['entry', written[1]], ['entry', written[0]], null])
+})
+
 test('money that was recorded up to two weeks late is known by its name, unless a document still owes it', () => {
   payBill(db, { billId: billOf('Northern Mill', 50_000), date: '2026-03-30', amount: 50_000 })
   const [invoiceId, early] = [invoiceFor('Grand Pier Hotel', 36_805), invoiceFor('Miller', 9000)]

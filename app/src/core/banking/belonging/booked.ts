@@ -5,7 +5,7 @@
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { type Counterpart, DAYS_TO_RECORD } from '../matching/counterparts'
-import { CHEQUE_DAYS, isMeant, LEFT, STANDS } from '../matching/entries'
+import { CHEQUE_DAYS, chequeOf, isMeant, LEFT, STANDS } from '../matching/entries'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
 
@@ -14,7 +14,7 @@ interface BookedLine {
   amount: number
   entryId: number
   memo: string
-  /** The reference of the bill payment that made the entry. It tells a cheque by its number, however late it comes. */
+  /** The reference of the bill payment that made the entry. */
   written: string | null
 }
 
@@ -43,16 +43,20 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         ...daysAround(group, CHEQUE_DAYS, DAYS_TO_RECORD),
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
-    ).map(({ day, amount, entryId, memo, written }) => ({
-      kind: 'entry',
-      number: written,
-      id: entryId,
-      name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
-      party: memo,
-      entryId,
-      amount,
-      day,
-      purse: { left: Math.abs(amount) },
-      fits: (movement) => movement.accountId === accountId && isMeant({ day, memo, written }, movement),
-    }))
+    ).map(({ day, amount, entryId, memo, written }) => {
+      // It tells a cheque by its number, however late that is cashed.
+      const number = chequeOf({ memo, written })
+      return {
+        kind: 'entry',
+        number,
+        id: entryId,
+        name: `${memo ? `“${memo}”` : `entry ${entryId}`} of ${day}`,
+        party: memo,
+        entryId,
+        amount,
+        day,
+        purse: { left: Math.abs(amount) },
+        fits: (movement) => movement.accountId === accountId && isMeant({ day, memo, written: number }, movement),
+      }
+    })
   })

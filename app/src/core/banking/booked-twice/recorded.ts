@@ -2,7 +2,7 @@
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { type Source, standsAlone } from '../../ledger/sources'
-import { STANDS } from '../matching/entries'
+import { chequeOf, STANDS } from '../matching/entries'
 import type { Movement } from '../matching/movements'
 
 export interface Moved extends Movement {
@@ -56,7 +56,7 @@ export const movedOn = (db: Books, place: Place, which: string, values?: NamedVa
   )
 
 const moved = (db: Books, lines: string, which: string, values: NamedValues): Moved[] =>
-  rows(
+  rows<Moved>(
     db,
     `SELECT e.id, l.dated AS date, e.memo AS description, l.memo AS reference, e.source,
        l.debit_cents - l.credit_cents AS amount, l.account_id AS accountId, a.type AS accountType,
@@ -66,4 +66,4 @@ const moved = (db: Books, lines: string, which: string, values: NamedValues): Mo
      FROM ${lines} CROSS JOIN accounts a ON a.id = l.account_id
      WHERE ${which} AND ${STANDS} ORDER BY e.id, l.id`,
     values,
-  )
+  ).map((line) => ({ ...line, written: chequeOf({ memo: line.description, written: line.written }) }))

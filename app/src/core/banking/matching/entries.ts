@@ -8,14 +8,21 @@ import { isNear, type Movement, shareChannel, toldRows } from './movements'
 /** A cheque may be cashed this many days after it was written. */
 export const CHEQUE_DAYS = 180
 
+/** An entry with the reference of the bill payment that has made it, if any. */
+interface Written {
+  memo: string
+  written: string | null
+}
+
+/** The number of the cheque that an entry says was written: paid on a bill, or typed, such as "Cheque 1044, Rent". */
+export const chequeOf = ({ memo, written }: Written): string | null =>
+  written ?? /\b(?:cheque|check|chq|chk|ck)\b[^\d,;]{0,9}(\d{3,})/i.exec(memo)?.[1] ?? null
+
 /**
  * Whether a movement of the same amount may be what an entry has recorded, by its day and its words. `written` is the
  * number of the cheque that the entry says was written.
  */
-export const isMeant = (
-  { day, memo, written }: { day: string; memo: string; written: string | null },
-  movement: Movement,
-): boolean =>
+export const isMeant = ({ day, memo, written }: Written & { day: string }, movement: Movement): boolean =>
   isNear(day, movement) ||
   isRecordedLate({ day, party: memo }, movement) ||
   (day <= movement.date && hasNumber(movement, written))
