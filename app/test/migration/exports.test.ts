@@ -73,6 +73,8 @@ test('a chart of accounts in the words of reports or in codes gives each account
     { line: 6, what: 'account "Odd" has a type this importer does not know: Retained Earnings' },
   ])
   expect(parseAccountsCsv('Account,Type,Accnt. #\nVan,Fixed Asset,1500').accounts).toMatchObject([{ code: '1500' }])
+  const numbered = parseAccountsCsv('Account #,Full name,Type\n1500,Van,Fixed Asset')
+  expect(numbered.accounts).toMatchObject([{ code: '1500', name: 'Van' }])
   expect(parseIif('ACCNT\tCash\tBANK\n!ACCNT\tNAME\tACCNTTYPE\nACCNT\t"Cash"\tBANK').accounts).toHaveLength(1)
 })
 
@@ -123,6 +125,12 @@ test('a list of what is unpaid is read whether names stand beside or above the d
     { line: 1, what: 'this file needs a name column and an open balance column; it has Date, Num, Open Balance' },
   ])
 })
+
+test.each(['Customer,Amount,Open balance', 'Customer,Amount,Balance', 'Customer,Balance,Amount due'])(
+  'of an invoice that is paid in part, only the rest is owed: %s',
+  (headings) =>
+    expect(parseOpenItemsCsv(`${headings}\nAnn,100.00,40.00`, 'invoice').items).toMatchObject([{ amount: 4000 }]),
+)
 
 test('a workbook that cannot be read, and one of the old kind, are refused with the way out', () => {
   const folder = mkdtempSync(join(tmpdir(), 'exports-'))

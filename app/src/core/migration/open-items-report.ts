@@ -75,7 +75,8 @@ function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
   const isGrouped = rows.some(({ cells }) => group(cells))
   const owner =
     column('name', 'customer', 'vendor', 'payee', 'customer full name', 'vendor full name') ?? (isGrouped && group)
-  const balance = column('open balance', 'balance', 'amount', 'open amount', 'amount due')
+  // Beside what is still owed, many reports have the whole amount of the document.
+  const balance = column('open balance', 'open amount', 'amount due') ?? column('balance') ?? column('amount')
   if (!owner || !balance) return null
   const date = column('date', 'transaction date', 'txn date')
   const dueDate = column('due date', 'due')

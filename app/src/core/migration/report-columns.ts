@@ -10,9 +10,9 @@ export function columnUnder(headings: string[], words: string[]): Column | undef
   return place < 0 ? undefined : columnAt(place)
 }
 
-/** The index of that column; -1 when there is none. */
+/** The index of that column; -1 when there is none. "Account #" is the column of account numbers, not of accounts. */
 export function columnIndex(headings: string[], words: string[]): number {
-  const names = headings.map(normalise)
+  const names = headings.map((heading) => normalise(heading.replace('#', ' number')))
   const called = names.findIndex((name) => words.includes(name))
   return called >= 0 ? called : names.findIndex((name) => words.some((word) => name.startsWith(word)))
 }
