@@ -16,7 +16,9 @@ import { canImport } from '../../src/core/migration/unused-books'
 import { createWorker } from '../../src/core/payroll/workers'
 import { apAging } from '../../src/core/purchasing/ageing'
 import { listBills } from '../../src/core/purchasing/bills'
+import { listVendorCredits } from '../../src/core/purchasing/vendor-credits'
 import { arAging } from '../../src/core/sales/ageing'
+import { listCreditMemos } from '../../src/core/sales/credit-notes'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { existingInvoice } from '../../src/core/sales/invoices'
 import { listItems } from '../../src/core/sales/items'
@@ -340,6 +342,48 @@ test.each([
   expect(account && ledgerOf(db, account.code, CUTOVER)).toBe(suspense ?? null)
   for (const words of says) expect(plan.warnings.join('\n')).toContain(words)
   expect(getLockDate(db)).toBeNull()
+})
+
+test('credits of the old books can be used here, and nobody owes more than before', () => {
+  const texts = {
+    trialBalance: [
+      'Account,Debit,Credit\nBank,900,\nAccounts Receivable,350,\nAccounts Payable,,20\nRetained Earnings,,1000',
+      'Sales,,250\nRent,20,',
+    ].join('\n'),
+    openInvoices: [
+      INVOICES,
+      'Invoice,12/15/2025,901,Ann,,400',
+      'Credit Memo,12/20/2025,902,Ann,,-30',
+      'Payment,03/10/2026,,Ben,,-20',
+      'Credit Memo,04/02/2026,903,Ann,,-5',
+    ].join('\n'),
+    openBills: [BILLS, '03/01/2026,7,Mill,100', '03/02/2026,8,Mill,-80'].join('\n'),
+  }
+  const sources = Object.fromEntries(Object.entries(texts).map(([role, text]) => [role, { name: role, text }]))
+  const plan = buildPlan(sources, { cutover: CUTOVER, withCredits: true })
+  expect(plan.totals).toMatchObject({ unexplained: 0, openingCreditTotal: 5000, openingVendorCreditTotal: 8000 })
+  applyPlan(db, plan)
+  expect(balances()).toEqual({
+    Bank: 90_000,
+    'Accounts Receivable': 35_000,
+    'Accounts Payable': -2000,
+    'Retained Earnings': -100_000,
+    Sales: -25_000,
+    Rent: 2000,
+  })
+  const year = (year: number) => ({ from: `${year}-01-01`, to: `${year}-12-31` })
+  expect(incomeStatement(db, year(2025)).netIncome).toBe(0)
+  // The credit of April is the first movement of these books.
+  expect(incomeStatement(db, year(2026)).netIncome).toBe(23_000 - 500)
+  expect(listCreditMemos(db).map(({ memo_date, totals }) => [memo_date, totals.remaining])).toEqual([
+    ['2026-04-02', 500],
+    ['2026-03-10', 2000],
+    ['2025-12-20', 3000],
+  ])
+  expect(listVendorCredits(db)).toMatchObject([{ reference: '8', totals: { remaining: 8000 } }])
+  // What Ben has paid ahead was received, though nothing is sold for it yet.
+  const untilCutover = { from: '2026-01-01', to: CUTOVER }
+  expect(incomeStatementCash(db, untilCutover)).toMatchObject({ totalRevenue: 27_000, totalExpenses: 0 })
 })
 
 test('a cutover on another day than that of the trial balance is pointed out', () => {

@@ -40,6 +40,9 @@ export interface CutoverPlan {
   /** The rate of the sales tax inside the invoices, in basis points. */
   taxRateBp: number
   bills: (OpenItem & { vendor: string })[]
+  /** What customers and vendors have left of credits; none unless they are asked for. */
+  credits: (OpenItem & { revenueAccountCode: string | null })[]
+  vendorCredits: OpenItem[]
   opening: PostingRequest
   /** Year-end entries that take unpaid documents of earlier years out of those years' profits. */
   yearEnds: PostingRequest[]
@@ -67,7 +70,10 @@ export interface CutoverTotals {
   openingInvoiceTotal: number
   openingBills: number
   openingBillTotal: number
-  /** By how much the balances exceed the opening documents. */
+  /** What was left of credits at the cutover. */
+  openingCreditTotal: number
+  openingVendorCreditTotal: number
+  /** By how much the balances exceed the opening documents less the credits. */
   arDiff: number
   apDiff: number
   /** The amount that goes to the suspense account. */
@@ -82,11 +88,16 @@ export interface PlanOptions {
   taxRateBp?: number | null
   /** The invoices that had no sales tax all the same, by their lines in the report. */
   untaxedLines?: number[] | null
+  /**
+   * Whether credits that are set against nothing yet come over as credit notes. Otherwise they are left out, and what
+   * they make in the balances goes to the suspense account.
+   */
+  withCredits?: boolean | null
 }
 
 export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverPlan {
   const cutover = isDay(asked.cutover) ? asked.cutover : ''
-  const exports = readExports(texts)
+  const exports = readExports(texts, { withCredits: asked.withCredits ?? false })
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]
   const warnings = balanceWarnings(exports, cutover, derived.length > 0)
@@ -99,12 +110,12 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
     untaxedLines: listFrom(asked.untaxedLines ?? [], 'Say which invoices had no sales tax', 0),
   }
   const owedOn = (role: Role, read: OpenItemsRead | null, taxed?: TaxGiven) =>
-    planOwed(role, read, { cutover, balance: controlBalance(plan, balances, role, Boolean(read?.items.length)), taxed })
+    planOwed(role, read, { cutover, balance: controlBalance(plan, balances, role, hasAny(read)), taxed })
   const [receivables, payables] = [owedOn('ar', exports.openInvoices, taxed), owedOn('ap', exports.openBills)]
   const { items, problems } = planItems(plan, exports.items)
   const duties = new DutyPlan(plan, asked.duties ?? {})
   const opening = planOpening(plan, balances, { receivables, payables, cutover }, duties)
-  const invoices = withIncome(receivables, { cutover, opening, duties })
+  const { invoices, credits } = withIncome(receivables, { cutover, opening, duties })
   warnings.push(...documentWarnings(receivables, payables, opening, cutover))
   const totals = totalsOf(lines, receivables, payables, opening)
 
@@ -113,12 +124,14 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
     accounts: plan.accounts,
     numbersBefore: plan.numbersBefore,
     duties: duties.all(),
-    customers: withOwners(exports.customers, receivables.documents),
-    vendors: withOwners(exports.vendors, payables.documents),
+    customers: withOwners(exports.customers, receivables),
+    vendors: withOwners(exports.vendors, payables),
     items,
     invoices,
     taxRateBp: taxed.rateBp,
     bills: payables.documents.map((bill) => ({ ...bill, vendor: bill.name })),
+    credits,
+    vendorCredits: payables.credits,
     opening: {
       date: cutover,
       memo: `${OPENING_MEMO} as at ${cutover}`,
@@ -135,18 +148,24 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   }
 }
 
-/** The open invoices with their accounts for income. */
+const hasAny = (read: OpenItemsRead | null): boolean => read !== null && read.items.length + read.credits.length > 0
+
+/** The open invoices and the customers' credits, with their accounts for income. */
 function withIncome(
-  { documents }: Owed,
+  { documents, credits }: Owed,
   { cutover, opening, duties }: { cutover: string; opening: Opening; duties: DutyPlan },
-): CutoverPlan['invoices'] {
+): Pick<CutoverPlan, 'invoices' | 'credits'> {
   const isNewer = ({ date }: OpenItem) => cutover !== '' && date > cutover
-  const sales = documents.some(isNewer) ? duties.accountFor('sales').code : null
-  return documents.map((invoice) => ({
-    ...invoice,
-    customer: invoice.name,
-    revenueAccountCode: isNewer(invoice) ? sales : opening.holding.revenue,
-  }))
+  const sales = [...documents, ...credits].some(isNewer) ? duties.accountFor('sales').code : null
+  const accountOf = (item: OpenItem) => (isNewer(item) ? sales : opening.holding.revenue)
+  return {
+    invoices: documents.map((invoice) => ({
+      ...invoice,
+      customer: invoice.name,
+      revenueAccountCode: accountOf(invoice),
+    })),
+    credits: credits.map((credit) => ({ ...credit, revenueAccountCode: accountOf(credit) })),
+  }
 }
 
 const totalsOf = (lines: Sides[], receivables: Owed, payables: Owed, { unexplained }: Opening): CutoverTotals => ({
@@ -160,6 +179,8 @@ const totalsOf = (lines: Sides[], receivables: Owed, payables: Owed, { unexplain
   openingInvoiceTotal: receivables.openingTotal,
   openingBills: payables.openingCount,
   openingBillTotal: payables.openingTotal,
+  openingCreditTotal: receivables.openingCredits,
+  openingVendorCreditTotal: payables.openingCredits,
   arDiff: receivables.difference,
   apDiff: payables.difference,
   unexplained,

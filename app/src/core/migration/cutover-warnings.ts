@@ -1,6 +1,6 @@
 /** Warnings in sentences before a company is imported: about its balances, and about its open invoices and bills. */
 import { counted } from '../counted'
-import { formatMoney } from '../ledger/money'
+import { formatMoney, sumOf } from '../ledger/money'
 import type { Exports } from './exports'
 import type { LeftOut } from './open-items-report'
 import { type Opening, SUSPENSE } from './opening-entry'
@@ -27,6 +27,7 @@ export function documentWarnings(receivables: Owed, payables: Owed, opening: Ope
     receivables.difference !== 0 && differs(receivables, 'Accounts Receivable', `the invoices open at ${asAt}`),
     payables.difference !== 0 && differs(payables, 'Accounts Payable', `the bills unpaid at ${asAt}`),
     datedLater(receivables, payables, cutover),
+    creditsOf(receivables, payables),
     unexplained > 0 &&
       `${formatMoney(unexplained)} could not be explained by the trial balance and the open documents together, so it sits in ${holding.suspense} ${SUSPENSE}. The books balance and can be worked in; that account should be empty before the first set of accounts is signed off.`,
     invoices > 0 &&
@@ -46,8 +47,22 @@ function dueTooEarly(mended: string[]): string | false {
 }
 
 function differs(owed: Owed, account: string, documents: string): string {
-  const [balance, total, difference] = [owed.balance, owed.openingTotal, Math.abs(owed.difference)].map(formatMoney)
-  return `${account} does not agree. The trial balance says ${balance}, ${documents} add up to ${total}, a difference of ${difference}. ${whyApart(owed.leftOut)} It has been posted to ${SUSPENSE} so the books balance; clear it when you know what it is.`
+  const [balance, total, difference] = [
+    owed.balance,
+    owed.openingTotal - owed.openingCredits,
+    Math.abs(owed.difference),
+  ].map(formatMoney)
+  const less = owed.openingCredits > 0 ? ', less the credits,' : ''
+  return `${account} does not agree. The trial balance says ${balance}, ${documents}${less} add up to ${total}, a difference of ${difference}. ${whyApart(owed.leftOut)} It has been posted to ${SUSPENSE} so the books balance; clear it when you know what it is.`
+}
+
+function creditsOf(...sides: Owed[]): string | false {
+  const credits = sides.flatMap((owed) => owed.credits)
+  const worth = formatMoney(sumOf(credits, ({ amount }) => amount))
+  return (
+    credits.length > 0 &&
+    `${counted(credits.length, 'credit')} worth ${worth} ${credits.length === 1 ? 'is' : 'are'} set against nothing yet, and will be on the screen Credit notes. Set each against an invoice or a bill there, or refund it.`
+  )
 }
 
 /** Possible reasons for a difference. Only those that are true of the file are mentioned. */

@@ -9,7 +9,9 @@ import { setLockDate } from '../ledger/open-period'
 import { forgetOwnAccounts, setDuties } from '../ledger/own-accounts'
 import { payrollSettings } from '../payroll/settings'
 import { createBill } from '../purchasing/bill-writing'
+import { createVendorCredit } from '../purchasing/vendor-credit-writing'
 import { createVendor } from '../purchasing/vendors'
+import { createCreditMemo } from '../sales/credit-writing'
 import { createInvoice } from '../sales/invoice-writing'
 import { createItem } from '../sales/items'
 import { BROUGHT_IN, memoOfOld } from '../sales/old-numbers'
@@ -102,7 +104,7 @@ function replaceChart(db: Books, { accounts, duties, numbersBefore }: CutoverPla
   return replaced
 }
 
-function bringInvoices(db: Books, { customers, invoices, taxRateBp }: CutoverPlan): void {
+function bringInvoices(db: Books, { customers, invoices, credits, taxRateBp }: CutoverPlan): void {
   const customerIds = idsByName(customers, (customer) => createCustomer(db, customer))
   for (const { name, number, date, dueDate, amount, tax, odd, revenueAccountCode } of invoices) {
     const description = number ? `Balance of QuickBooks invoice ${number}` : 'Balance brought in from QuickBooks'
@@ -118,9 +120,22 @@ function bringInvoices(db: Books, { customers, invoices, taxRateBp }: CutoverPla
       issue: true,
     })
   }
+  for (const { name, number, date, amount, revenueAccountCode } of credits) {
+    createCreditMemo(db, {
+      customerId: customerIds.get(normalName(name)) as number,
+      memoDate: date,
+      reason: reasonOf(number),
+      lines: [{ description: CREDIT, unitPrice: amount, revenueAccountCode, taxable: false }],
+      issue: true,
+    })
+  }
 }
 
-function bringBills(db: Books, { vendors, bills, holding }: CutoverPlan): void {
+const CREDIT = 'Credit brought in from QuickBooks'
+
+const reasonOf = (number: string): string => (number ? `QuickBooks credit ${number}` : BROUGHT_IN)
+
+function bringBills(db: Books, { vendors, bills, vendorCredits, holding }: CutoverPlan): void {
   const vendorIds = idsByName(vendors, (vendor) => createVendor(db, vendor))
   for (const { name, number, date, dueDate, amount } of bills) {
     createBill(db, {
@@ -130,6 +145,16 @@ function bringBills(db: Books, { vendors, bills, holding }: CutoverPlan): void {
       dueDate: dueDate || null,
       memo: BROUGHT_IN,
       lines: [{ description: 'Balance brought in from QuickBooks', accountCode: holding.expense, amount }],
+      enter: true,
+    })
+  }
+  for (const { name, number, date, amount } of vendorCredits) {
+    createVendorCredit(db, {
+      vendorId: vendorIds.get(normalName(name)) as number,
+      reference: number,
+      creditDate: date,
+      reason: reasonOf(number),
+      lines: [{ description: CREDIT, accountCode: holding.expense as string, amount }],
       enter: true,
     })
   }

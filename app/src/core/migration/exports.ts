@@ -22,7 +22,7 @@ export interface Exports {
   problems: ImportProblem[]
 }
 
-export function readExports(texts: ExportTexts): Exports {
+export function readExports(texts: ExportTexts, { withCredits = false } = {}): Exports {
   const problems: ImportProblem[][] = []
   function read<Read extends { problems: RowProblem[] }>(file: ExportText | undefined, reader: (text: string) => Read) {
     if (!file) return null
@@ -35,8 +35,8 @@ export function readExports(texts: ExportTexts): Exports {
   const customers = read(texts.customers, (text) => parseNamesCsv(text, 'customer'))
   const vendors = read(texts.vendors, (text) => parseNamesCsv(text, 'vendor'))
   const trialBalance = read(texts.trialBalance, parseTrialBalanceCsv)
-  const openInvoices = read(texts.openInvoices, (text) => parseOpenItemsCsv(text, 'invoice'))
-  const openBills = read(texts.openBills, (text) => parseOpenItemsCsv(text, 'bill'))
+  const openInvoices = read(texts.openInvoices, (text) => parseOpenItemsCsv(text, 'invoice', { withCredits }))
+  const openBills = read(texts.openBills, (text) => parseOpenItemsCsv(text, 'bill', { withCredits }))
   return {
     accounts: [...(iif?.accounts ?? []), ...(accounts?.accounts ?? [])],
     customers: mergeNames([...(iif?.customers ?? []), ...(customers?.names ?? [])]),

@@ -29,26 +29,38 @@ export interface LeftOut {
 
 export interface OpenItemsRead {
   items: OpenItem[]
+  /** Credits and payments that are set against no document yet, each with what is left of it. Empty unless asked for. */
+  credits: OpenItem[]
   leftOut: LeftOut
   problems: RowProblem[]
 }
 
-export function parseOpenItemsCsv(text: string, document: 'invoice' | 'bill'): OpenItemsRead {
+export function parseOpenItemsCsv(
+  text: string,
+  document: 'invoice' | 'bill',
+  { withCredits = false } = {},
+): OpenItemsRead {
   const leftOut: LeftOut = { credits: 0, creditTotal: 0, unreadable: 0, undated: 0, otherTypes: 0 }
   const table = readTable(text)
   const rows = table && rowsOf(table)
-  if (!rows) return { items: [], leftOut, problems: [table ? withoutColumns(table) : NO_HEADINGS] }
+  if (!rows) return { items: [], credits: [], leftOut, problems: [table ? withoutColumns(table) : NO_HEADINGS] }
 
   const items: OpenItem[] = []
+  const credits: OpenItem[] = []
   const problems: RowProblem[] = []
   const dates = [...rows.map(({ date }) => date), ...rows.map(({ dueDate }) => dueDate)]
   const order = detectDateOrder(dates.filter((date) => date !== null)).order ?? 'mdy'
   for (const row of rows) {
+    const credit = withCredits && readCredit(row, order)
+    if (credit) {
+      credits.push(credit)
+      continue
+    }
     const item = readItem(row, order, document, leftOut)
     if (typeof item === 'string') problems.push({ line: row.line, what: item })
     else if (item) items.push(item)
   }
-  return { items, leftOut, problems }
+  return { items, credits, leftOut, problems }
 }
 
 const withoutColumns = ({ headerLine, columns }: Table): RowProblem => ({
@@ -113,6 +125,13 @@ const besideHeadings =
 
 /** The types of documents that can be unpaid. The report also lists payments and credits. */
 const UNPAID = /invoice|bill|(statement|stmt) charge/
+
+/** What is left of the credit in a row; null if it is no credit, or its date cannot be read. */
+function readCredit({ name, number, line, ...row }: ReportRow, order: DateOrder): OpenItem | null {
+  const amount = parseAmount(row.balance, { rounds: true }) ?? 0
+  const date = row.date === null ? '' : toIsoDate(row.date, order)
+  return amount < 0 && date !== null ? { name, number, date, dueDate: '', amount: -amount, line } : null
+}
 
 /** The unpaid document in a row. A phrase if it cannot be read, and null if the row is something else. */
 function readItem(row: ReportRow, order: DateOrder, document: string, leftOut: LeftOut): OpenItem | string | null {

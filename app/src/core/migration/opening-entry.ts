@@ -7,9 +7,10 @@ import type { AccountType } from '../ledger/accounts'
 import { debitOf, type LineRequest, type PostingRequest } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { UNPAID_MEMO } from '../ledger/opening-balances'
+import type { OpenItem } from './open-items-report'
 import type { AccountPlan, PlannedAccount } from './planned-accounts'
 import type { Balances } from './planned-balances'
-import type { OpenDocument, Owed } from './planned-documents'
+import type { Owed } from './planned-documents'
 import type { DutyPlan } from './planned-duties'
 
 export interface Opening {
@@ -35,8 +36,9 @@ export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThe
   const { receivables, payables } = open
   const hold = (type: AccountType, code: string) =>
     plan.add({ code: plan.takeCode([code], Number(code)), name: BROUGHT_IN, type, role: 'holding' }).code
-  const revenue = receivables.documents.length > 0 ? hold('revenue', '4900') : null
-  const expense = payables.documents.length > 0 ? hold('expense', '5900') : null
+  const isNeeded = ({ documents, credits }: Owed) => documents.length + credits.length > 0
+  const revenue = isNeeded(receivables) ? hold('revenue', '4900') : null
+  const expense = isNeeded(payables) ? hold('expense', '5900') : null
 
   const years = leftUnpaid(open)
   const earlier = { invoices: sumOf(years, ({ invoices }) => invoices), bills: sumOf(years, ({ bills }) => bills) }
@@ -45,8 +47,8 @@ export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThe
     date: `${year}-12-31`,
     memo: `${UNPAID_MEMO} ${year}`,
     lines: [
-      { code: revenue, debit: invoices },
-      { code: expense, credit: bills },
+      { code: revenue, ...debitOf(invoices) },
+      { code: expense, ...debitOf(-bills) },
       { code: retained?.code, ...debitOf(bills - invoices) },
     ].filter(({ debit, credit }) => debit || credit),
   }))
@@ -55,13 +57,13 @@ export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThe
   if (retained) posted.push([retained, earlier.bills - earlier.invoices])
   if (receivables.openingTax > 0) posted.push([duties.accountFor('salesTax'), -receivables.openingTax])
   const lines = balanceLines(balances, posted)
-  const invoices = receivables.openingTotal - receivables.openingTax - earlier.invoices
-  if (revenue && invoices > 0) {
-    lines.push({ code: revenue, debit: invoices, memo: 'Open invoices brought in from QuickBooks' })
+  const invoices = receivables.openingTotal - receivables.openingTax - receivables.openingCredits - earlier.invoices
+  if (revenue && invoices !== 0) {
+    lines.push({ code: revenue, ...debitOf(invoices), memo: 'Open invoices brought in from QuickBooks' })
   }
-  const bills = payables.openingTotal - earlier.bills
-  if (expense && bills > 0) {
-    lines.push({ code: expense, credit: bills, memo: 'Unpaid bills brought in from QuickBooks' })
+  const bills = payables.openingTotal - payables.openingCredits - earlier.bills
+  if (expense && bills !== 0) {
+    lines.push({ code: expense, ...debitOf(-bills), memo: 'Unpaid bills brought in from QuickBooks' })
   }
 
   const gap = sumOf(lines, ({ debit = 0, credit = 0 }) => credit - debit)
@@ -80,19 +82,23 @@ export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThe
 export const SUSPENSE = 'Opening difference (needs review)'
 
 /**
- * The unpaid invoices and bills of each earlier year. They are posted at their own dates, and so count again as income
+ * The unpaid invoices and bills of each earlier year, less its credits. They are posted at their own dates, and so count again as income
  * and expenses of those years. The trial balance already has them in retained earnings.
  */
 function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
-  const yearOf = ({ date }: OpenDocument) => date.slice(0, 4)
-  const isEarlier = (document: OpenDocument) => yearOf(document) < cutover.slice(0, 4)
-  const invoices = receivables.documents.filter(isEarlier)
-  const bills = payables.documents.filter(isEarlier)
-  const sumIn = (documents: OpenDocument[], year: string) =>
-    sumOf(documents, (document) => (yearOf(document) === year ? document.amount - document.tax : 0))
-  return [...new Set([...invoices, ...bills].map(yearOf))]
+  const yearOf = ({ date }: OpenItem) => date.slice(0, 4)
+  const earlier = ({ documents, credits }: Owed) =>
+    [
+      ...documents.map((document) => ({ year: yearOf(document), cents: document.amount - document.tax })),
+      ...credits.map((credit) => ({ year: yearOf(credit), cents: -credit.amount })),
+    ].filter(({ year }) => year < cutover.slice(0, 4))
+  const [invoices, bills] = [earlier(receivables), earlier(payables)]
+  const sumIn = (amounts: { year: string; cents: number }[], year: string) =>
+    sumOf(amounts, (amount) => (amount.year === year ? amount.cents : 0))
+  return [...new Set([...invoices, ...bills].map(({ year }) => year))]
     .sort()
     .map((year) => ({ year, invoices: sumIn(invoices, year), bills: sumIn(bills, year) }))
+    .filter(({ invoices, bills }) => invoices !== 0 || bills !== 0)
 }
 
 /**

@@ -21,12 +21,15 @@ export interface TaxGiven {
 /** The open invoices or unpaid bills, compared with the trial balance. */
 export interface Owed {
   documents: OpenDocument[]
+  /** What customers or vendors have left of credits. */
+  credits: OpenItem[]
   total: number
   /** The documents dated up to the cutover. The report may have been made later, and contain newer ones. */
   openingCount: number
   openingTotal: number
   openingTax: number
-  /** The balance in the trial balance, and how much more that is than the opening documents. */
+  openingCredits: number
+  /** The balance in the trial balance, and how much more that is than the opening documents less the credits. */
   balance: number
   difference: number
   /** Phrases on what was corrected. */
@@ -54,16 +57,21 @@ export function planOwed(
     )
     return { ...dated, dueDate: date }
   })
-  const opening = documents.filter(({ date }) => !cutover || date <= cutover)
+  const credits = apart(read?.credits ?? [], role).map((credit) => ({ ...credit, date: credit.date || cutover }))
+  const isOpening = ({ date }: OpenItem) => !cutover || date <= cutover
+  const opening = documents.filter(isOpening)
   const openingTotal = sumOf(opening, ({ amount }) => amount)
+  const openingCredits = sumOf(credits.filter(isOpening), ({ amount }) => amount)
   return {
     documents,
+    credits,
     total: sumOf(documents, ({ amount }) => amount),
     openingCount: opening.length,
     openingTotal,
     openingTax: sumOf(opening, ({ tax }) => tax),
+    openingCredits,
     balance,
-    difference: balance - openingTotal,
+    difference: balance - openingTotal + openingCredits,
     mended,
     leftOut: read?.leftOut ?? null,
   }
@@ -90,10 +98,10 @@ function apart(items: OpenItem[], role: Role): OpenItem[] {
   })
 }
 
-/** Adds the names that are only on open documents, and on no list. */
-export function withOwners(names: QbName[], documents: OpenItem[]): QbName[] {
+/** Adds the names that are only on open documents or credits, and on no list. */
+export function withOwners(names: QbName[], { documents, credits }: Owed): QbName[] {
   const known = new Map(names.map((name) => [normalName(name.name), name]))
-  for (const { name, line } of documents) {
+  for (const { name, line } of [...documents, ...credits]) {
     if (known.has(normalName(name))) continue
     known.set(normalName(name), {
       name,

@@ -85,7 +85,8 @@ const told = (title: string, severity: 'high' | 'medium' | 'low', sentences: str
 /** Says whether the unpaid documents add up to the balances in the trial balance. */
 function tieNote({ cutover, totals, holding }: Plan): Markup {
   const { openingInvoices, openingInvoiceTotal, openingBills, openingBillTotal, trialDebit } = totals
-  const position = `Accounts Receivable ${money(openingInvoiceTotal)} across ${counted(openingInvoices, 'open invoice')}, Accounts Payable ${money(openingBillTotal)} across ${counted(openingBills, 'unpaid bill')}, and a trial balance of ${money(trialDebit)} each side.`
+  const less = (credits: number) => credits > 0 && `, less ${money(credits)} of credits`
+  const position = html`Accounts Receivable ${money(openingInvoiceTotal)} across ${counted(openingInvoices, 'open invoice')}${less(totals.openingCreditTotal)}, Accounts Payable ${money(openingBillTotal)} across ${counted(openingBills, 'unpaid bill')}${less(totals.openingVendorCreditTotal)}, and a trial balance of ${money(trialDebit)} each side.`
   const { suspense } = holding
   return suspense === null
     ? note(html`<b>The figures tie out as at ${cutover}.</b> ${position}`)
