@@ -29,25 +29,25 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
-    showFailure(await failureAfterRefresh(failure, pressed), sheet)
+    // A host that has not answered may not answer the refresh either, and the person has waited long enough.
+    if ((failure as Failure).isUnanswered) showFailure(failure, sheet)
+    await refreshAfter(failure, pressed)
+    showFailure(failure, sheet)
   } finally {
     atWork.ariaBusy = null
   }
 }
 
 /**
- * Refreshes what is on the screen before an error is shown, since somebody else may have changed the record. Forms keep
- * what was typed. A button on the screen itself refreshes nothing, unless it is in a table's row: the screen's fields
- * would be emptied. If an answer was lost, everything is drawn again, so that the person can see whether their change
- * was made. Returns the error to show.
+ * Refreshes what is on the screen after an error, since somebody else may have changed the record. Forms keep what was
+ * typed. A button on the screen itself refreshes nothing, unless it is in a table's row: the screen's fields would be
+ * emptied. If an answer was lost, everything is drawn again, so that the person can see whether their change was made.
  */
-async function failureAfterRefresh(failure: unknown, pressed: HTMLElement): Promise<unknown> {
+async function refreshAfter(failure: unknown, pressed: HTMLElement): Promise<void> {
   const { isUnanswered } = failure as Failure
-  if (failure instanceof Unreadable || !(isUnanswered || pressed.closest('.sheet, tbody'))) return failure
-  return drawAnew().then(
-    () => failure,
-    (why) => (isUnanswered ? why : failure),
-  )
+  if (failure instanceof Unreadable || !(isUnanswered || pressed.closest('.sheet, tbody'))) return
+  // If that fails too, the error that the person has to know of is still the first one.
+  await drawAnew().catch(() => {})
 }
 
 /** The fields that a rejected promise may have. */

@@ -83,7 +83,7 @@ test('three people work a day in one set of books, and none of them undoes or re
   await shop.fill('Rate', '50')
   line.isLosing = true
   await shop.click('Save draft')
-  await shop.sees('broke before it answered')
+  await shop.sees('Check whether your last change is there before you make it again.')
   line.isLosing = false
   await shop.click('Save draft')
   await shop.sees('Draft saved.')
@@ -122,6 +122,18 @@ test('three people work a day in one set of books, and none of them undoes or re
   await office.fill('Account', '6600')
   await office.click('Post')
   await office.hides(row?.description ?? '')
+
+  // Somebody whose role has changed while they were typing is told so in plain words, and their window follows.
+  await at(shop)
+  await shop.press('Escape')
+  await shop.click('New customer')
+  const ida = (await desk.ask('users:list')).find(({ username }) => username === 'ida')
+  await desk.ask('users:setRole', { id: ida?.id ?? 0, role: 'readonly' })
+  await shop.fill('Name', 'Bob')
+  await shop.click('Create')
+  await shop.sees('Your role in these books does not do that.')
+  await shop.sees('Read only')
+  await shop.hides('New invoice')
 
   // Before the host closes the books, it names the people who are still working in them.
   await at(desk)
