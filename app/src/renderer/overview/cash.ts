@@ -1,5 +1,5 @@
 /** The Overview's chart of the cash at the end of each of the last twelve months. */
-import { addDays, html, type Markup, money, monthStart, today } from '../frame'
+import { addDays, type Drawable, html, type Markup, money, monthStart, today } from '../frame'
 
 /** The last days of the previous eleven months, and today. */
 export function monthEnds(now = today()): string[] {
@@ -8,19 +8,19 @@ export function monthEnds(now = today()): string[] {
   return ends
 }
 
-export function cashTile(values: number[], ends: string[]): Markup {
+/** `values` is missing until they have been summed for the first time. */
+export const cashTile = (ends: string[], values?: number[]): Markup => html`<section class="tile cash">
+  <h3>Cash <span class="dim">bank and cash accounts</span></h3>
+  <b class="figure">${values ? money(values.at(-1)) : '…'}</b>
+  <span class="under">${values ? movement(values) : 'Loading…'}</span>
+  ${values && cashChart(values, ends)}
+</section>`
+
+function movement(values: number[]): Drawable {
   const [before = 0, now = 0] = values.slice(-2)
   const moved = now - before
-  return html`<section class="tile cash">
-    <h3>Cash <span class="dim">bank and cash accounts</span></h3>
-    <b class="figure">${money(now)}</b>
-    <span class="under">${
-      moved === 0
-        ? 'No change this month'
-        : html`<b class="${moved > 0 ? 'good' : 'late'}">${moved > 0 ? '+' : '-'}${money(Math.abs(moved))}</b> since the end of last month`
-    }</span>
-    ${cashChart(values, ends)}
-  </section>`
+  if (moved === 0) return 'No change this month'
+  return html`<b class="${moved > 0 ? 'good' : 'late'}">${moved > 0 ? '+' : '-'}${money(Math.abs(moved))}</b> since the end of last month`
 }
 
 const [WIDTH, HEIGHT, MARGIN] = [600, 150, 6]
