@@ -19,6 +19,8 @@ export type MenuCommand =
 export interface BridgeError extends Error {
   /** The person has to sign in first. */
   needsSignIn: boolean
+  /** The person's role does not do that. */
+  isBeyondRole: boolean
   /** The present values of fields that somebody else has changed meanwhile, by name. */
   changed?: Record<string, unknown>
   /** The archived account that the operation needs. */

@@ -122,6 +122,8 @@ export type Envelope<Data = unknown> =
       error: string
       /** The person has to sign in; it is no refusal. */
       needsSignIn?: true
+      /** The person's role does not do that. */
+      isBeyondRole?: true
       /** The present values of the fields that somebody else has changed meanwhile, by name. */
       changed?: Record<string, unknown>
       /** The archived account that the operation needs. */
@@ -233,6 +235,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
 }
 
 class SignInNeeded extends Error {}
+class BeyondRole extends Error {}
 
 /** For all calls from outside the program: checks the size of the payload, and wraps the outcome. */
 async function inEnvelope(payload: unknown, work: () => Promise<unknown>): Promise<Envelope> {
@@ -245,6 +248,7 @@ async function inEnvelope(payload: unknown, work: () => Promise<unknown>): Promi
       ok: false,
       error: message,
       ...(error instanceof SignInNeeded && { needsSignIn: true }),
+      ...(error instanceof BeyondRole && { isBeyondRole: true }),
       ...(error instanceof ChangedMeanwhile && { changed: error.changed }),
       ...(error instanceof ArchivedAccount && { archivedId: error.accountId }),
     }
@@ -255,7 +259,7 @@ async function inEnvelope(payload: unknown, work: () => Promise<unknown>): Promi
 function actor(engine: Engine, op: string, token?: string | null): Author | null {
   const verdict = verdictOn(engine, op, token)
   if (verdict.ok) return verdict.user && engine.company && { id: verdict.user.id, books: engine.company.db }
-  throw verdict.needsSignIn ? new SignInNeeded(verdict.why) : new Error(verdict.why)
+  throw verdict.needsSignIn ? new SignInNeeded(verdict.why) : new BeyondRole(verdict.why)
 }
 
 const verdictOn = ({ company }: Engine, op: string, token?: string | null): ReturnType<typeof gate> =>

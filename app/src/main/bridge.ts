@@ -10,15 +10,24 @@ export function installBridge(channel: PageChannel): void {
   class BridgeError extends Error {
     override name = 'BridgeError'
     needsSignIn: boolean
+    isBeyondRole: boolean
     isUnanswered: boolean
     changed: Record<string, unknown> | undefined
     archivedId: number | undefined
-    constructor({ error, needsSignIn, isUnanswered, changed, archivedId }: Extract<Envelope, { ok: false }>) {
+    constructor({
+      error,
+      needsSignIn,
+      isBeyondRole,
+      isUnanswered,
+      changed,
+      archivedId,
+    }: Extract<Envelope, { ok: false }>) {
       super(error)
       this.changed = changed
       this.archivedId = archivedId
       this.isUnanswered = isUnanswered === true
       this.needsSignIn = needsSignIn === true
+      this.isBeyondRole = isBeyondRole === true
     }
   }
 

@@ -10,6 +10,8 @@ declare global {
   var vx: Bridge
 }
 
+export const BEYOND_ROLE = 'Your role in these books does not do that.'
+
 /** The arguments of `api` after the name. The payload can be left out when none of its fields is required. */
 export type Asked<Name extends OperationName> =
   unknown extends Payload<Name>
@@ -56,6 +58,11 @@ export async function api<Name extends OperationName>(name: Name, ...[payload]: 
     if (failure.needsSignIn) {
       actions.askToSignIn()
       failure.shownToUser = true
+    }
+    if (failure.isBeyondRole) {
+      // The window offers only what the role does that it knows of, so the person has another one by now.
+      await actions.askWhoIsThere()
+      failure.message = BEYOND_ROLE
     }
     // The refused operation has changed nothing, so it can be run again.
     if (failure.archivedId !== undefined && (await actions.useAgain(failure.archivedId, failure.message))) {

@@ -2,7 +2,7 @@
 import type { Answer, OperationName } from '../api'
 import { goesOnInCopy, needsNoSignIn, needsThisComputer } from '../core/access/operations'
 import { capabilitiesOf, may } from '../core/access/permissions'
-import { type Asked, api } from './bridge'
+import { type Asked, api, BEYOND_ROLE } from './bridge'
 import { SCREENS, type ScreenKey, TITLES } from './screens'
 import { booksComputer, isAccountantsCopy, state } from './state'
 
@@ -26,7 +26,7 @@ export function whyNot(name: OperationName): string | undefined {
     return "That is done in the owner's own books: this is an accountant's copy."
   }
   const isAllowed = !state.me || may({ role: state.me.role, disabled: false }, name).ok
-  return isAllowed ? undefined : 'Your role in these books does not do that.'
+  return isAllowed ? undefined : BEYOND_ROLE
 }
 
 export const mayAsk = (name: OperationName): boolean => whyNot(name) === undefined

@@ -78,6 +78,7 @@ test('a refusal for want of a role asks for no sign-in', async () => {
   expect(await api.handle('users:list', {}, ben.session)).toEqual({
     ok: false,
     error: 'This needs users.manage, which sales does not have.',
+    isBeyondRole: true,
   })
 })
 

@@ -75,7 +75,7 @@ test('an owner shares the books, and each person meets what their role allows', 
   await sees('Signed in as Ida Holm.')
   await sees('The books balance.')
   await hides('Journal')
-  await hides('This needs')
+  await hides('does not do that')
 
   // A person who may only read sees no buttons that change anything.
   await click('Sign out')

@@ -82,6 +82,6 @@ function read() {
   const shown = `${document.querySelector<HTMLElement>('.main')?.innerText} ${document.querySelector('#toast:not([hidden])')?.textContent ?? ''}`
   return {
     offered,
-    refused: /.*(This needs \w|This is an accountant|just now|Something went wrong).*/.exec(shown)?.[0],
+    refused: /.*(does not do that|This is an accountant|just now|Something went wrong).*/.exec(shown)?.[0],
   }
 }
