@@ -37,6 +37,8 @@ import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { getDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
+import { listInvoices } from '../../src/core/sales/invoices'
+import { memoOfOld } from '../../src/core/sales/old-numbers'
 import { payTogether } from '../../src/core/sales/paid-together'
 import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
@@ -648,6 +650,28 @@ test('a part payment belongs to the invoice that the bank names by its number, o
   expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('a part of invoice 1001, Miller Garden')
   recordPayment(db, { invoiceId: first, date: '2026-03-10', amount: 30_000 })
   expect(seen()[1]).toEqual(['entry', value(db, 'SELECT entry_id FROM payments')])
+})
+
+test('customers pay the invoices of an earlier program by the numbers that these had there', () => {
+  const old = (name: string, number: string) => {
+    const id = invoiceFor(name, 50_000, '2026-02-01')
+    update(db, 'invoices', id, { memo: memoOfOld(number) })
+    return id
+  }
+  const [miller, , pier] = [old('Miller Garden', '1003'), old('Miller Garden', '1001'), old('Grand Pier', '1002')]
+  const recent = invoiceFor('Café Solvej', 50_000)
+  bring([
+    ['2026-03-09', 'MILLER GARDEN INV 1003', 20_000],
+    ['2026-03-10', 'GRAND PIER INV 1002', 50_000],
+    ['2026-03-11', 'CAFE SOLVEJ INV 1004', 20_000],
+  ])
+  expect(seen()).toEqual([
+    ['invoice', miller],
+    ['invoice', pier],
+    ['invoice', recent],
+  ])
+  expect(rowsToReview(db)[0]?.belongsTo?.name).toBe('a part of invoice 1003 (now 1001), Miller Garden')
+  expect(listInvoices(db, { search: '1003' }).map(({ id }) => id)).toEqual([pier, miller])
 })
 
 test('a part of a bill is known by its number or its vendor, unless it was bought on a card', () => {

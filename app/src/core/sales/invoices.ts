@@ -8,6 +8,7 @@ import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
 import { type SlipOfPayment, slipWith } from './deposits'
 import type { DocumentLineRow } from './lines'
+import { AS_KNOWN } from './old-numbers'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -113,6 +114,8 @@ export const invoiceLineIds = (db: Books, id: number): number[] =>
 export interface ListedInvoice
   extends Pick<InvoiceRow, 'id' | 'number' | 'issue_date' | 'due_date' | 'status' | 'pdf_path' | 'customer_id'> {
   customer_name: string
+  /** With the number that it had in an earlier program; null where it has only one. */
+  as_known: string | null
   totals: InvoiceTotals
   derivedStatus: DerivedStatus
 }
@@ -136,12 +139,14 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
   const inState = status ? 'status = @status' : 'TRUE'
   return rows<Omit<ListedInvoice, 'totals' | 'derivedStatus'> & InvoiceSums>(
     db,
-    `SELECT i.id, number, issue_date, due_date, status, pdf_path, customer_id, c.name AS customer_name,
+    `SELECT i.id, number, ${AS_KNOWN} AS as_known, issue_date, due_date, status, pdf_path, customer_id,
+       c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited, IIF(credited > 0, written_off, 0) AS written_off
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE ${ofCustomer} AND ${inState} AND ${taxed ? 'tax_rate_bp > 0' : 'TRUE'}
        AND (@words IS NULL OR NOT EXISTS (
-         SELECT 1 FROM json_each(@words) WHERE instr(lower_case('invoice ' || number || ' ' || c.name), value) = 0))
+         SELECT 1 FROM json_each(@words)
+         WHERE instr(lower_case('invoice ' || IFNULL(${AS_KNOWN}, number) || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
     {
       asOf: LAST_DATE,
@@ -156,6 +161,7 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
       // Each field is named because copying the rest of a row (`...rest`) takes longer than the query on a long list.
       id: invoice.id,
       number: invoice.number,
+      as_known: invoice.as_known,
       issue_date: invoice.issue_date,
       due_date: invoice.due_date,
       status: invoice.status,

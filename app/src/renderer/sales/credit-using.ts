@@ -14,7 +14,7 @@ export async function applyForm({ id, number, customer_id, customer_name, totals
       .filter((invoice) => invoice.totals.balance > 0)
       .map((invoice) => ({
         id: invoice.id,
-        words: `${invoice.number} · ${invoice.issue_date}`,
+        words: `${invoice.as_known ?? invoice.number} · ${invoice.issue_date}`,
         balance: invoice.totals.balance,
       })),
     nothingOwed: [

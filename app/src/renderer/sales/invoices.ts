@@ -44,7 +44,7 @@ screens.invoices = async () => {
         rows: invoices,
         more: parts.more,
         columns: [
-          { head: 'Number', class: 'mono', cell: (invoice) => invoice.number },
+          { head: 'Number', class: 'mono', cell: ({ as_known, number }) => as_known ?? number },
           { head: 'Customer', cell: (invoice) => invoice.customer_name },
           { head: 'Issued', class: 'mono', cell: (invoice) => invoice.issue_date, isSpare: true },
           { head: 'Due date', class: 'mono', cell: (invoice) => invoice.due_date },
@@ -62,8 +62,8 @@ screens.invoices = async () => {
 
 finders.invoices = async (typed, limit) => {
   const invoices = await api('invoices:list', { search: typed, limit })
-  return invoices.map(({ id, number, customer_name, totals }) => ({
-    words: `Invoice ${number}, ${customer_name}`,
+  return invoices.map(({ id, number, as_known, customer_name, totals }) => ({
+    words: `Invoice ${as_known ?? number}, ${customer_name}`,
     note: money(totals.total),
     icon: 'i-invoice',
     open: () => showInvoice(id),

@@ -201,7 +201,7 @@ const asItself = ({ kind, id, name, entryId }: Counterpart): Belonging => ({
 const asPart = (document: Counterpart): Belonging => ({ ...asItself(document), name: `a part of ${document.name}` })
 
 function asSeveral(invoices: Counterpart[]): Belonging {
-  const numbers = invoices.map(({ number }) => number)
+  const numbers = invoices.map(({ called }) => called)
   return {
     kind: 'invoices',
     ids: invoices.map(({ id }) => id),

@@ -30,6 +30,8 @@ export interface Counterpart {
   party: string
   /** A number to be looked for in the bank's description, such as that of an invoice or a cheque. */
   number?: string | null
+  /** What the books call an invoice: with its new number too, if it had another in an earlier program. */
+  called?: string
   /** The entry that has the money already; null while it has still to be recorded. */
   entryId: number | null
   amount: number
