@@ -231,6 +231,7 @@ test('hours on a draft are let go when their line leaves it, or is another perso
 test('a run tells what to know before it is posted', () => {
   const runId = run({ remit: 'self' })
   expect(getPayRun(db, runId).warnings).toEqual(['Nothing is on this run yet.'])
+  const lineId = pay(runId, ANN, { weeks: [{ hours: 1000 }] })
   pay(runId, ANN, { weeks: [{ hours: 41_000 }] })
   pay(runId, CAY, { units: 1000 })
   setPayrollSettings(db, { sutaBp: 0, compBp: 0 })
@@ -240,6 +241,8 @@ test('a run tells what to know before it is posted', () => {
     "No workers' compensation rate is set",
     '1 line has overtime, paid at one and a half times the regular rate, which includes any bonus, not just the base rate',
   ])
+  updateRunLine(db, { id: lineId, patch: { withheld: 500 } })
+  expect(getPayRun(db, runId).warnings.join()).not.toContain('withholding')
 })
 
 test('a run that is taken back pays nobody, and its hours can be paid again', () => {

@@ -185,7 +185,10 @@ const reportedWages = (db: Books, { payDate }: PayRun): string[] =>
 export function runWarnings({ remit }: PayRun, lines: PayRunLine[], settings: PayrollSettings): string[] {
   if (!lines.length) return ['Nothing is on this run yet.']
   const employees = lines.filter(({ worker }) => worker.kind === 'employee')
-  const unwithheld = remit === 'self' ? employees.filter(({ pay, withheld }) => pay.gross > 0 && withheld === 0) : []
+  // Hours on several jobs give a person several lines, and the tax stands on one of them.
+  const unwithheld = [...groupedBy(employees, ({ workerId }) => workerId).values()].filter(
+    (own) => remit === 'self' && own.some(({ pay }) => pay.gross > 0) && own.every(({ withheld }) => withheld === 0),
+  )
   const overtime = lines.filter(({ pay }) => pay.overtimeHours > 0).length
   const warnings: [isDue: boolean, sentence: string][] = [
     [
