@@ -794,6 +794,27 @@ test('whoever the bank names has paid, and not somebody who owes the same sum by
   expect(seen()[0]).toEqual(['deposit', ...held])
 })
 
+test('whoever the bank names and who owes nothing has not paid for somebody else who owes the same sum', () => {
+  const [wrong, right] = [invoiceFor('Dunn & Sons', 80_668), invoiceFor('Birch Estate', 80_668)]
+  sales['invoices:void'](engine, { id: wrong })
+  createVendor(db, { name: 'Northport Lumber' })
+  const wiring = billOf('Drew Electric', 90_000)
+  bring([
+    ['2026-03-18', 'DUNN AND SONS', 80_668],
+    ['2026-03-19', 'NORTHPORT LUMBER CO', -90_000],
+  ])
+  expect(seen()).toEqual([null, null])
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '2700' })).toEqual([])
+  bring([
+    ['2026-03-20', 'DUNN ROAD BRANCH', 80_668],
+    ['2026-03-21', 'CHECK 1003', -90_000],
+  ])
+  expect(seen().slice(2)).toEqual([
+    ['invoice', right],
+    ['bill', wiring],
+  ])
+})
+
 test('of members who owe the same dues, each sum belongs to the one whom the bank names, and else to nobody', () => {
   const [ann, , ben] = ['Ann Miller', 'Ann Miller', 'Ben Miller', 'Ben Miller'].map((name) => invoiceFor(name, 3000))
   bring([

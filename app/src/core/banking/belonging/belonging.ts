@@ -15,6 +15,7 @@ import { pairUp } from '../matching/pairing'
 import { type NewRow, toldAlready, toldTwice } from '../told-before/told-before'
 import { inBooks } from './booked'
 import { bouncedPayments, owedBills, owedCredits, owedInvoices, owedVendorCredits } from './expected'
+import { namingParties } from './known-parties'
 import { rowsBeforeOpening } from './opening-balance'
 import { partPayments } from './part-payments'
 import { severalInvoices } from './several-invoices'
@@ -59,7 +60,15 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
     answer(severalInvoices(left(byChance), money.owed), asSeveral)
     answer(partPayments(left(byChance), money.owed), asPart)
   }
-  answer(likeliest(left(rows), money), asItself)
+  // If that owes nothing any more, nobody else has paid either.
+  const settled = new Set(namingParties(db, left(byChance)))
+  answer(
+    likeliest(
+      left(rows).filter((row) => !settled.has(row)),
+      money,
+    ),
+    asItself,
+  )
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
   answer(severalInvoices(left(atBank), money.owed), asSeveral)
