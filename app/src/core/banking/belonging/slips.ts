@@ -73,6 +73,9 @@ export const mayBring = ({ description }: Movement, { method }: HeldPayment): bo
 /** The largest share of a payment that a card company keeps back. */
 const KEPT_MAX = 0.1
 
+/** The share that most of them keep back. */
+const KEPT_USUALLY = 0.03
+
 /** Within how many days a card company pays out. */
 const PAYOUT_DAYS = 14
 
@@ -89,7 +92,15 @@ export function payoutOf(held: HeldPayment[], { amount, date }: Movement): HeldP
     const sum = totalOf(payments)
     return sum > amount && sum * (1 - KEPT_MAX) <= amount
   }
-  return [...recent.map((payment) => [payment]), ...together].find(isPayout) ?? null
+  const payout = [...recent.map((payment) => [payment]), ...together].find(isPayout)
+  if (!payout) return null
+  // What was refunded on other days is taken off as well, and would otherwise count as a part of the fee.
+  const refunds = recent.filter((payment) => payment.amount_cents < 0 && !payout.includes(payment))
+  const oddityOf = (payments: HeldPayment[]) => Math.abs(1 - amount / totalOf(payments) - KEPT_USUALLY)
+  const [likeliest = payout] = [payout, ...refunds.map((_, last) => [...payout, ...refunds.slice(0, last + 1)])]
+    .filter(isPayout)
+    .sort((one, other) => oddityOf(one) - oddityOf(other))
+  return likeliest
 }
 
 export const totalOf = (payments: HeldPayment[]): number => sumOf(payments, ({ amount_cents }) => amount_cents)
