@@ -12,7 +12,8 @@ import {
 } from '../../src/core/closing/reconciling'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
-import { correctEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -220,4 +221,24 @@ test('the difference finder finds a reversal of what was settled before, but no 
       message: `Entry ${reversalId} on 2026-03-03 reverses something that was already reconciled.`,
     },
   ])
+})
+
+test('a check from before the books began is named as a reason, and can be ticked once the bank has paid it', () => {
+  const opening = [
+    { code: '1000', debit: 7000 },
+    { code: '3000', credit: 7000 },
+  ]
+  postEntry(db, { date: '2026-02-28', memo: `${OPENING_MEMO} as at 2026-02-28`, lines: opening }, { source: 'import' })
+  const march = start(8234)
+  tick(march, 0)
+  const { findings } = findDifference(db, march)
+  expect(findings).toMatchObject([{ kind: 'under_way_before', confidence: 'low' }])
+  expect(findings[0]?.fix).toContain('as a debit and a credit, both on 1000 Cash in Bank')
+
+  post(db, '2026-03-01', ['1000', '1000'], 1234)
+  tick(march, 1)
+  finalizeReconciliation(db, march)
+  const april = start(7000, { statementDate: '2026-04-30', openingCents: 8234 })
+  tick(april, 0)
+  expect(reconciliationStatus(db, april).balanced).toBe(true)
 })

@@ -1,6 +1,7 @@
 /** Looks for the reason why a reconciliation does not balance, by testing for common mistakes. */
 import { type Books, rows } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
+import { IS_OPENING } from '../ledger/opening-balances'
 import type { Facts, Finding } from './findings'
 import {
   previousReconciliation,
@@ -34,6 +35,7 @@ export function findDifference(db: Books, reconciliationId: number): DifferenceR
     ...transposed(facts),
     ...wrongSide(facts),
     ...reversedSince(db, facts),
+    ...underWayBefore(db, facts),
   ]
   const findings = CONFIDENCES.flatMap((confidence) => found.filter((finding) => finding.confidence === confidence))
   const summary =
@@ -171,4 +173,25 @@ const reversedSince = (db: Books, { reconciliation }: Facts): Finding[] =>
     amount: null,
     message: `Entry ${id} on ${entry_date} reverses something that was already reconciled.`,
     fix: "That reversal belongs in this period's figures; check it is ticked or expected.",
+  }))
+
+/**
+ * Where the balance of an earlier program is ticked, checks that the bank had not paid by then are off it already, and no
+ * line is left to be ticked for them.
+ */
+const underWayBefore = (db: Books, { reconciliation }: Facts): Finding[] =>
+  rows<{ id: number; date: string; account: string }>(
+    db,
+    `SELECT l.id, e.entry_date AS date, a.code || ' ' || a.name AS account
+     FROM cleared_lines JOIN journal_lines l ON l.id = line_id JOIN journal_entries e ON e.id = l.entry_id
+       JOIN accounts a ON a.id = account_id
+     WHERE reconciliation_id = @id AND ${IS_OPENING} ORDER BY l.id`,
+    { id: reconciliation.id },
+  ).map(({ id, date, account }) => ({
+    kind: 'under_way_before',
+    confidence: 'low',
+    amount: null,
+    message: `The balance of ${date}, with which you came over to these books, already has the checks off it that the bank paid only later, and the deposits on it that it had not received.`,
+    fix: `Post each of them in the journal as a debit and a credit, both on ${account}. For a check, tick the debit now, and the credit once it is on a statement. For a deposit, the other way round.`,
+    lineIds: [id],
   }))

@@ -12,6 +12,7 @@ export interface Finding {
     | 'transposition'
     | 'wrong_side'
     | 'reversed_after_clearing'
+    | 'under_way_before'
   confidence: 'high' | 'medium' | 'low'
   amount: number | null
   message: string
