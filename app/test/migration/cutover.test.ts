@@ -216,6 +216,11 @@ test('the sales tax inside open invoices is on the returns, and every balance st
   // The opening balances hold the income of three months, which is no new takings.
   expect(salesTaxReport(db, march)).toMatchObject({ withoutInvoice: 0, remitted: 0, tieBack: { difference: 1042 } })
   expect(salesTaxReport(db, april)).toMatchObject({ due: 8250, tieBack: { difference: 1042, broughtIn: 1042 } })
+  // A return that reaches back to the old books has only a part of the period.
+  const untilApril = { from: '2026-02-01', to: '2026-04-30' }
+  for (const report of [salesTaxReport, salesTaxReportCash]) {
+    expect([april, untilApril].map((period) => report(db, period).oldBooksUntil)).toEqual([null, CUTOVER])
+  }
   expect(incomeStatement(db, april).revenue).toEqual([{ code: '4000', name: 'Bakery Sales', amount: 100_000 }])
   for (const invoiceId of [2, 5]) {
     const { balance } = existingInvoice(db, invoiceId).totals

@@ -5,7 +5,7 @@
 import { periodFrom } from '../input'
 import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, row, rows, value } from '../ledger/books'
-import { IS_OPENING, openingBalance } from '../ledger/opening-balances'
+import { IS_OPENING, openedOn, openingBalance } from '../ledger/opening-balances'
 import { accountIfAny } from '../ledger/own-accounts'
 import { FIRST_DATE } from '../ledger/ranges'
 import { stemsFrom, TAKES_BACK } from '../ledger/replacements'
@@ -52,6 +52,15 @@ const taxedAccounts = (db: Books, id: number): number[] =>
          OR EXISTS (SELECT 1 FROM credit_memos WHERE entry_id = l.entry_id)))`,
     id,
   ).map((account) => account.id)
+
+/**
+ * The last day of the books that the company came over from, if a period reaches back to it; otherwise null. Of what was
+ * sold up to then, these books only have the invoices that were still unpaid.
+ */
+export function oldBooksUntil(db: Books, { from }: TaxPeriodInput): string | null {
+  const until = openedOn(db)?.date ?? ''
+  return until >= from ? until : null
+}
 
 /**
  * The program's own entries, apart from those that may hold takings: of a bank statement, of banked cash, of a till's

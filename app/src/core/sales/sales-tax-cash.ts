@@ -5,7 +5,7 @@ import { shareHalfAway, sumOf } from '../ledger/money'
 import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS } from './credit-totals'
 import { figuresOf, sumFigures, type TaxedInvoice, type TaxFigures } from './sales-tax'
-import { BAD_DATES, payableOf, type TaxPeriodInput, takingsWithoutInvoice } from './sales-tax-accounts'
+import { BAD_DATES, oldBooksUntil, payableOf, type TaxPeriodInput, takingsWithoutInvoice } from './sales-tax-accounts'
 import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 
 export interface CollectedInvoice extends TaxedInvoice {
@@ -49,6 +49,7 @@ export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
     basis: 'cash' as const,
     from,
     to,
+    oldBooksUntil: oldBooksUntil(db, period),
     rows: found,
     refundRows,
     totals: {

@@ -9,6 +9,7 @@ import type { CreditKind } from './credit-notes'
 import { CREDIT_SUMS } from './credit-totals'
 import {
   broughtIn,
+  oldBooksUntil,
   otherMovement,
   payableOf,
   type TaxPeriodInput,
@@ -69,6 +70,7 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     basis: 'accrual' as const,
     from,
     to,
+    oldBooksUntil: oldBooksUntil(db, period),
     payable: { code: payable.code, name: payable.name, balance: tieBack.ledger },
     rows: invoices,
     creditRows: credits,

@@ -2,11 +2,13 @@
 import type { Answer } from '../../api'
 import {
   actions,
+  addDays,
   api,
   button,
   type Dialog,
   here,
   html,
+  type Markup,
   modal,
   monthStart,
   note,
@@ -36,11 +38,14 @@ async function salesTaxForm(): Promise<void> {
   const [newest] = periods
   const dates = periodFields(newest?.from ?? monthStart(), newest?.to)
   const basis = selectField('Basis', BASES)
-  const report = part(async () =>
-    basis.value === 'cash'
-      ? cashReturn(await api('tax:reportCash', read(dates)))
-      : accrualReturn(await api('tax:report', read(dates))),
-  )
+  const report = part(async () => {
+    if (basis.value === 'cash') {
+      const collected = await api('tax:reportCash', read(dates))
+      return html`${oldBooksNote(collected)} ${cashReturn(collected)}`
+    }
+    const charged = await api('tax:report', read(dates))
+    return html`${oldBooksNote(charged)} ${accrualReturn(charged)}`
+  })
   const period = selectField('Period', periods.map(choiceOf)).whenChanged(({ value: { from, to } }) => {
     dates.from.value = from
     dates.to.value = to
@@ -64,6 +69,20 @@ async function salesTaxForm(): Promise<void> {
   }))
 }
 salesTaxForm.comesTo = 'tax:report' as const
+
+/** Without this, somebody who changed programs within a quarter would file only a part of it. */
+const oldBooksNote = ({ oldBooksUntil: until, to }: Answer<'tax:report' | 'tax:reportCash'>): Markup | false =>
+  until !== null &&
+  note(
+    html`<b>This return is not complete.</b> You came over to these books at the end of ${until}, and most of what was sold
+      before is in your old program. File its figures
+      ${
+        to > until
+          ? html`up to that day, together with those of this return from ${addDays(until, 1)} on: put that date into From`
+          : 'for this period'
+      }.`,
+    'bad',
+  )
 
 const choiceOf = (period: Answer<'tax:periods'>[number]) => ({
   value: period,
