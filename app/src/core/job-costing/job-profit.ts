@@ -8,6 +8,7 @@ import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { stemsFrom } from '../ledger/replacements'
 import { PAID_LINES } from '../payroll/paid-lines'
+import { importedLabour } from '../payroll/pay-reports'
 import { percentage } from '../payroll/percentage'
 
 interface QuoteOfJob {
@@ -183,6 +184,8 @@ export interface UntaggedTotals {
   revenue: number
   bills: number
   labour: number
+  /** Labour cost that only imported reports of a payroll provider have. */
+  importedLabour: number
 }
 
 export interface JobListReport {
@@ -236,4 +239,5 @@ export const untaggedTotals = (db: Books): UntaggedTotals => ({
        WHERE b.status = 'entered' AND b.job_id IS NULL`,
     ) ?? 0,
   labour: value(db, `SELECT SUM(gross + burden) FROM ${PAID_LINES} WHERE job_id IS NULL`) ?? 0,
+  importedLabour: importedLabour(db, {}, true),
 })

@@ -58,10 +58,10 @@ const drawReport = (report: Report): Markup => {
     ${Object.values(untagged).some(Boolean) && noteOn(untagged)} ${panel('', listOf(report))}`
 }
 
-const noteOn = ({ revenue, bills, labour }: Report['untagged']): Markup =>
+const noteOn = ({ revenue, bills, labour, importedLabour }: Report['untagged']): Markup =>
   note(
-    html`<b>Not everything is on a job.</b> ${money(revenue)} invoiced, ${money(bills)} of bills and ${money(labour)} of
-      labour carry no job, so they are not in the figures above. Some of that is right (the rent belongs to no job), but
+    html`<b>Not everything is on a job.</b> ${money(revenue)} invoiced, ${money(bills)} of bills and
+      ${money(labour + importedLabour)} of labour carry no job, so they are not in the figures above. Some of that is right (the rent belongs to no job), but
       revenue with no job on it is work nobody can cost.`,
     'warn',
   )
