@@ -44,7 +44,10 @@ export async function markPrintedForm(run: Cheque[]): Promise<void> {
 markPrintedForm.comesTo = 'checks:markPrinted' as const
 
 export async function voidChequeForm({ id, check_date }: Cheque): Promise<void> {
-  const typed = { reason: textField('Why', '', { placeholder: 'printed crooked' }), date: voidingDate(check_date) }
+  const typed = {
+    reason: textField('Why', '', { placeholder: 'printed crooked' }),
+    date: await voidingDate(check_date),
+  }
   await form({
     title: 'Void this cheque',
     body: html`<p>The payment behind it is reversed and the bill goes back to owing. The number is burnt rather than
