@@ -60,15 +60,10 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
     answer(severalInvoices(left(byChance), money.owed), asSeveral)
     answer(partPayments(left(byChance), money.owed), asPart)
   }
-  // If that owes nothing any more, nobody else has paid either.
-  const settled = new Set(namingParties(db, left(byChance)))
-  answer(
-    likeliest(
-      left(rows).filter((row) => !settled.has(row)),
-      money,
-    ),
-    asItself,
-  )
+  // It is their money also where they owe nothing like it.
+  const ofOthers = new Set(namingParties(db, left(byChance)))
+  const open = left(rows).filter((row) => !ofOthers.has(row))
+  answer(likeliest(open, money), asItself)
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
   answer(severalInvoices(left(atBank), money.owed), asSeveral)
