@@ -143,6 +143,13 @@ test('a new role holds from the next operation on', async () => {
   })
 })
 
+test('whoever is signed in reads on while nothing can be written, as on a full disk', async () => {
+  const token = await tokenOf('ben', 'harbour-2')
+  change(db, "UPDATE sessions SET last_seen = '2026-01-01 08:00:00'")
+  db.pragma('query_only = ON')
+  expect(gate(db, { op: 'accounts:list', token })).toMatchObject({ ok: true, user: { id: ben } })
+})
+
 test('a session that is not used for a while is removed from the list of devices', async () => {
   const age = (device: string, minutes: number) =>
     change(

@@ -72,8 +72,15 @@ export function whoIs(db: Books, token?: string | null): (SignedInUser & { disab
   if (!found || !db.allowed.has(passageOf(session))) return null
   const { seenNow, ...person } = found
   // Writes at most once a second, since every call passes here.
-  if (!seenNow) change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
+  if (!seenNow) noteSeen(db, session)
   return { ...person, disabled: person.disabled === 1 }
+}
+
+/** Nobody is kept from reading because this cannot be written: the disk may be full. */
+function noteSeen(db: Books, session: string): void {
+  try {
+    change(db, "UPDATE sessions SET last_seen = datetime('now') WHERE token = ?", session)
+  } catch {}
 }
 
 export function signOut(db: Books, token?: string | null): true {
