@@ -46,6 +46,8 @@ export type HostReply = Envelope & {
   page?: string
   /** Files that the person has to choose before the call can be done. */
   wanted?: FilesQuestion
+  /** By the host's clock the caller had given up before the call began, so nothing was done. */
+  isTooLate?: true
 }
 
 /**
@@ -54,12 +56,23 @@ export type HostReply = Envelope & {
  */
 export type Calling = (...call: [...Parameters<Api['handle']>, mark?: string, files?: string[]]) => Promise<HostReply>
 
-/**
- * Makes the function that sends operations to a host. It asks again when an answer is lost, and tells the host when it
- * gives up, so that a host that wakes up later ignores the call.
- */
-export function remoteHandle(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Calling {
+/** Makes the function that sends operations to a host. */
+export function remoteHandle(address: string, host: Acquaintance, patienceMs?: number): Calling {
+  const send = sending(address, host, patienceMs)
   return async (name, payload, token, mark = randomUUID(), files) => {
+    const ask = () => send(name, payload, token, mark, files)
+    const reply = await ask()
+    // Who really is too late gets no answer. So one of the clocks was set, and this answer has told by how much.
+    return reply.isTooLate ? ask() : reply
+  }
+}
+
+/**
+ * Sends one operation. It asks again when an answer is lost, and tells the host when it gives up, so that a host that
+ * wakes up later ignores the call.
+ */
+function sending(address: string, host: Acquaintance, patienceMs = PATIENCE_MS): Calling {
+  return async (name, payload, token, mark, files) => {
     const givesUpAt = Date.now() + patienceMs
     const until = host.aheadMs === undefined ? undefined : givesUpAt + host.aheadMs
     const body = JSON.stringify({ name, payload, company: host.company, mark, until, files })

@@ -429,6 +429,12 @@ test.each<[string, cut: (caller: Socket, answer: Buffer) => void]>([
   way.close()
 })
 
+test('a call goes through at once although the clock of the host was set ahead by a day since the last one', async () => {
+  const ask = remoteHandle(address, { aheadMs: -86_400_000 })
+  expect(await ask('entries:post', ENTRY)).toMatchObject({ ok: true })
+  expect(await host.ask('entries:list')).toHaveLength(1)
+})
+
 test('a host that has begun to answer may take its time, as with a large paper', async () => {
   const slow = createServer((caller) => {
     caller.once('data', async () => {
