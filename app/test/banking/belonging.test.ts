@@ -589,6 +589,28 @@ test('rows from before the company came over are in its opening balances, and le
   expect(listBankRows(db, { status: 'ignored' })[0]?.note).toBe('In the opening balance of 2026-03-31.')
 })
 
+test.each([
+  ['2026-03-31', 'an evening balance', ['opening', 'opening', 'opening', undefined]],
+  ['2026-04-01', 'a balance before the first day', ['opening', 'opening', 'opening', undefined]],
+  ['2026-03-30', 'money that the owner has paid in', [undefined, 'entry', undefined, undefined]],
+])('an opening balance that was typed for %s is %s', (date, what, kinds) => {
+  const cents = what.startsWith('money') ? 70_000 : 543_210
+  const lines = [
+    { code: '1000', debit: cents },
+    { code: '1400', debit: 88_000 },
+    { code: '2100', credit: 12_000 },
+    { code: '3000', credit: cents + 76_000 },
+  ]
+  postEntry(db, { date, memo: 'What we begin with', lines })
+  bring([
+    ['2026-03-05', 'RENT', -90_000],
+    ['2026-03-30', 'DEPOSIT', 70_000],
+    ['2026-03-31', 'FEE', -500],
+    ['2026-04-01', 'RENT', -90_000],
+  ])
+  expect(rowsToReview(db).map(({ belongsTo }) => belongsTo?.kind)).toEqual(kinds)
+})
+
 test('posting a row to an account warns when it looks like an open invoice, or like an entry that exists', () => {
   invoiceFor('Miller', 50_000)
   typed('Rent', 90_000, '2026-03-04', '1010')

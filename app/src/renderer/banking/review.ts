@@ -117,7 +117,7 @@ const sameRowsNote = (): Markup =>
 
 const earlyRowsNote = (): Markup =>
   manyNote(
-    html`<b>Some of these are from before you came over to these books,</b> so the opening balance has their money.`,
+    html`<b>Some of these are from before these books began,</b> so the opening balance has their money.`,
     'import:ignoreEarly',
     'the opening balance has the money',
   )
@@ -153,10 +153,7 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
 function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), belongsTo?.isInBooks ? 'sm primary' : 'sm')}
-    ${
-      !isEarly(row) &&
-      deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')
-    }
+    ${deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
     ${belongsTo && !belongsTo.isInBooks && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
