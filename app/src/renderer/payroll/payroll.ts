@@ -137,7 +137,7 @@ const workersOf = (workers: Answer<'workers:list'>): Markup =>
     ),
   })
 
-const labourPanel = ({ rows, totals }: Answer<'payroll:byJob'>): Markup =>
+const labourPanel = ({ rows, totals, imported }: Answer<'payroll:byJob'>): Markup =>
   panel(
     'Labour by job, this year',
     html`${list({
@@ -157,6 +157,7 @@ const labourPanel = ({ rows, totals }: Answer<'payroll:byJob'>): Markup =>
       ],
     })}
     <p class="panel-foot dim">
+      ${imported !== 0 && `Reports of your payroll provider have another ${money(imported)}. They name no jobs.`}
       Put a job on a line when you add it and the work pays for itself here: this is the only place that says whether a job
       made money once the tax on the wage is counted.
     </p>`,
