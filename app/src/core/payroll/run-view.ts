@@ -29,7 +29,11 @@ export interface PayRunLine extends LineFigures {
   workerId: number
   /** The worker's present details, also on a run that was posted long ago. */
   worker: WorkerView
+  /** What the work was for, in words. */
   job: string
+  /** The job that the work is costed to. */
+  jobId: number | null
+  jobCode: string | null
   weeks: WorkWeek[]
   units: number
   bonus: number
@@ -89,9 +93,10 @@ export function getPayRun(db: Books, id: number): PayRunView {
   const settings = payrollSettings(db)
   const entry = getEntry(db, run.entryId ?? 0)
   const isDraft = run.status === 'draft'
-  const written = rows<PayRunLineRow>(
+  const written = rows<CodedLine>(
     db,
-    'SELECT * FROM pay_run_lines WHERE run_id = ? ORDER BY sort_order, id',
+    `SELECT *, (SELECT code FROM jobs WHERE id = job_id) AS job_code FROM pay_run_lines
+     WHERE run_id = ? ORDER BY sort_order, id`,
     run.id,
   ).map((line) => ({ line, worker: existingWorker(db, line.worker_id) }))
   const figures = isDraft
@@ -118,11 +123,18 @@ export function getPayRun(db: Books, id: number): PayRunView {
   }
 }
 
-const viewLine = ({ worker, line }: Written, figures: LineFigures): Omit<PayRunLine, 'frozen'> => ({
+type CodedLine = PayRunLineRow & { job_code: string | null }
+
+const viewLine = (
+  { worker, line }: Written & { line: CodedLine },
+  figures: LineFigures,
+): Omit<PayRunLine, 'frozen'> => ({
   id: line.id,
   workerId: worker.id,
   worker,
   job: line.job,
+  jobId: line.job_id,
+  jobCode: line.job_code,
   weeks: weeksOf(line),
   units: line.units_milli,
   bonus: line.bonus_cents,

@@ -1,5 +1,6 @@
 /** Shows and changes the job and the class of entries and documents. */
 import type { EntryView } from '../../core/ledger/journal'
+import type { PayRunLine } from '../../core/payroll/run-view'
 import type { EstimateView } from '../../core/quotes/estimates'
 import {
   api,
@@ -81,6 +82,16 @@ export const jobOfQuote = ({ id, number, customer_id, job_id }: EstimateView): P
     classIds: [],
     putOnJob: (change) => api('jobs:tag', { table: 'estimates', id, ...change }),
   })
+
+/** Asks what somebody's work on a posted pay run was for. */
+export const jobOfPayForm = ({ id, worker, jobId }: PayRunLine): Promise<void> =>
+  tagForm({
+    words: `the pay of ${worker.name}`,
+    jobId,
+    classIds: [],
+    putOnJob: (change) => api('jobs:tag', { table: 'pay_run_lines', id, ...change }),
+  })
+jobOfPayForm.comesTo = 'jobs:tag' as const
 
 /** The class of a credit note. Jobs do not count credit notes. Shows nothing as long as there are no classes. */
 export async function classOfCredit(

@@ -18,11 +18,13 @@ import {
   money,
   moneyIfAny,
   note,
+  type Offer,
   opens,
   type Page,
   panel,
   qty,
 } from '../frame'
+import { jobOfPayForm } from '../jobs/tags'
 import { regularRateCell } from './labels'
 import { addingPanel } from './pay-run-adding'
 import { entryPanel } from './pay-run-entry'
@@ -74,7 +76,8 @@ function standing(run: PayRunView): Markup {
   }
   return note(
     html`<b>Posted, dated ${payDate}.</b> Entry ${entryId} in the Journal. Its figures are frozen: changing a rate now cannot
-      restate what was already paid. A run that was wrong is taken back as a whole, and its people are paid anew.`,
+      restate what was already paid. If only a job is wrong, open that line. A run that was wrong otherwise is taken back as a
+      whole, and its people are paid anew.`,
     'ok',
   )
 }
@@ -117,13 +120,13 @@ const linesOf = (run: PayRunView): Markup => {
   return list<PayRunLine>({
     label: 'On this run',
     rows: lines,
-    open: status === 'draft' ? (line) => opens(payRunLineForm, line, run) : undefined,
+    open: (line) => openLine(line, run),
     columns: [
       {
         head: 'Who',
         cell: (line) => html`${line.worker.name}<span class="dim">${remarksOn(line)}</span>`,
       },
-      { head: 'Job', cell: ({ job }) => job },
+      { head: 'Job', cell: ({ job, jobCode }) => jobCode ?? job },
       { head: 'Hours', class: 'n', cell: ({ pay }) => qty(pay.hours), total: qty(totals.hours) },
       {
         head: 'Overtime',
@@ -191,6 +194,12 @@ const linesOf = (run: PayRunView): Markup => {
       'Pick a name above. The list is searched, and it shows what each person is on so you do not have to remember.',
     ),
   })
+}
+
+/** Only what the work was for can still be changed once a run is posted. */
+function openLine(line: PayRunLine, run: PayRunView): Offer | undefined {
+  if (run.status === 'draft') return opens(payRunLineForm, line, run)
+  return run.status === 'posted' ? opens(jobOfPayForm, line) : undefined
 }
 
 const isAbsence = ({ weeks }: PayRunLine): boolean => weeks.some(({ absent }) => absent)
