@@ -35,8 +35,11 @@ export function accountsIn(file: HeldFile): string[] {
   )
 }
 
-/** Whether a table reads like the bill of a card: it names a card or thanks for a payment, and has no balance. */
+/** Whether a table reads like the bill of a card. It has no balance, and one of the signs of a card. */
 export const isCardBill = ({ columns, rows, mapping }: StatementTable): boolean =>
   mapping.balance === null &&
-  (columns.some((heading) => /^card (no|number|member)$/.test(plainWords(heading))) ||
+  (SIGNS_OF_CARD.some((signs) => signs.every((sign) => columns.some((heading) => sign.test(plainWords(heading))))) ||
     rows.some(({ cells }) => cells.some(isPaidOff)))
+
+/** Headings that only the bills of cards have: the card, or both the day of a purchase and that of its posting. */
+const SIGNS_OF_CARD = [[/^card (no|number|member)$/], [/^trans(action)? date$/, /^(post|posted|posting) date$/]]
