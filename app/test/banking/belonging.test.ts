@@ -434,6 +434,19 @@ test('so is one that was only written down in the journal', () => {
   expect(seen()).toEqual([['entry', written[1]], ['entry', written[0]], null])
 })
 
+test('a slip that was recorded late is known from the day on which its last payment came in', () => {
+  const paymentIds = ['Miller', 'Elm Court'].map((name, at) => {
+    const payment = { date: `2026-03-1${at}`, amount: 30_000, depositAccountCode: '1100' }
+    return recordPayment(db, { invoiceId: invoiceFor(name, 30_000), ...payment })
+  })
+  bring([
+    ['2026-03-10', 'DEPOSIT', 60_000],
+    ['2026-03-13', 'DEPOSIT', 60_000],
+  ])
+  const { entry_id } = getDeposit(db, createDeposit(db, { date: '2026-04-30', paymentIds })) ?? {}
+  expect(seen()).toEqual([null, ['entry', entry_id]])
+})
+
 test('money that was recorded up to two weeks late is known by its name, unless a document still owes it', () => {
   payBill(db, { billId: billOf('Northern Mill', 50_000), date: '2026-03-30', amount: 50_000 })
   const [invoiceId, early] = [invoiceFor('Grand Pier Hotel', 36_805), invoiceFor('Miller', 9000)]

@@ -4,7 +4,7 @@
  */
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
-import { type Counterpart, DAYS_TO_RECORD } from '../matching/counterparts'
+import type { Counterpart } from '../matching/counterparts'
 import { CHEQUE_DAYS, chequeOf, isMeant, LEFT, STANDS } from '../matching/entries'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
@@ -16,7 +16,19 @@ interface BookedLine {
   memo: string
   /** The reference of the bill payment that made the entry. */
   written: string | null
+  /** When the last payment on a slip came in, which may have been banked on any day since; null for other entries. */
+  heldSince: string | null
 }
+
+/** How many days after the bank's date a slip may still be recorded, as by somebody who does that each quarter. */
+const DAYS_TO_BANK = 100
+
+/**
+ * Whether the payments on a slip were waiting to be banked when the bank got as much. Only a row that waits for review is
+ * compared so widely, since a person decides about it.
+ */
+const wasHeld = ({ day, heldSince }: Pick<BookedLine, 'day' | 'heldSince'>, { id, date }: Movement): boolean =>
+  id !== undefined && heldSince !== null && heldSince <= date && date <= day
 
 /** What may have the money of these movements already: entries, and pay runs as a whole or in parts. */
 export const inBooks = (db: Books, movements: Movement[]): Counterpart[] => [
@@ -31,7 +43,9 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
     return rows<BookedLine>(
       db,
       `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo,
-         (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written
+         (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written,
+         (SELECT MAX(paid_date) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
+            JOIN payments p ON p.id = s.payment_id WHERE d.entry_id = e.id) AS heldSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
@@ -40,10 +54,10 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
        ORDER BY l.dated, l.id`,
       {
         accountId,
-        ...daysAround(group, CHEQUE_DAYS, DAYS_TO_RECORD),
+        ...daysAround(group, CHEQUE_DAYS, DAYS_TO_BANK),
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
-    ).map(({ day, amount, entryId, memo, written }) => {
+    ).map(({ day, amount, entryId, memo, written, heldSince }) => {
       // It tells a cheque by its number, however late that is cashed.
       const number = chequeOf({ memo, written })
       return {
@@ -56,7 +70,9 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         amount,
         day,
         purse: { left: Math.abs(amount) },
-        fits: (movement) => movement.accountId === accountId && isMeant({ day, memo, written: number }, movement),
+        fits: (movement) =>
+          movement.accountId === accountId &&
+          (isMeant({ day, memo, written: number }, movement) || wasHeld({ day, heldSince }, movement)),
       }
     })
   })
