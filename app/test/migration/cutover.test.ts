@@ -349,6 +349,20 @@ test.each([
   expect(getLockDate(db)).toBeNull()
 })
 
+test('balances that are added up from two years of transactions have the profit of this year alone', () => {
+  const iif = [
+    '!ACCNT\tNAME\tACCNTTYPE',
+    ...['Checking\tBANK', 'Sales\tINC', 'Rent\tEXP', 'Capital\tEQUITY'].map((account) => `ACCNT\t${account}`),
+    '!TRNS\tDATE\tACCNT\tAMOUNT\n!SPL\tDATE\tACCNT\tAMOUNT\n!ENDTRNS',
+    ...['12/30/2025\tSales\t100', '12/31/2025\tRent\t-30', '2/1/2026\tSales\t7', '4/1/2026\tSales\t9'].map((sold) => {
+      const [date, account, amount] = sold.split('\t')
+      return `TRNS\t${date}\tChecking\t${amount}\nSPL\t${date}\t${account}\t${-Number(amount)}\nENDTRNS`
+    }),
+  ].join('\n')
+  applyPlan(db, planOf({ iif }))
+  expect(balances()).toEqual({ Checking: 7700, Sales: -700, 'Retained Earnings': -7000 })
+})
+
 test('credits of the old books can be used here, and nobody owes more than before', () => {
   const texts = {
     trialBalance: [

@@ -98,12 +98,12 @@ export interface PlanOptions {
 export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverPlan {
   const cutover = isDay(asked.cutover) ? asked.cutover : ''
   const exports = readExports(texts, { withCredits: asked.withCredits ?? false })
-  const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(exports.postings, cutover)
+  const numbered = [...exports.accounts, ...exports.trialBalance]
+  const plan = new AccountPlan(new Set(numbered.map(({ code }) => digitsOf(code))))
+  for (const account of exports.accounts) plan.place(account)
+  const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(plan, exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]
   const warnings = balanceWarnings(exports, cutover, derived.length > 0)
-
-  const plan = new AccountPlan(new Set([...exports.accounts, ...lines].map(({ code }) => digitsOf(code))))
-  for (const account of exports.accounts) plan.place(account)
   const balances = planBalances(plan, lines, warnings)
   const taxed = {
     rateBp: taxRateFrom(asked.taxRateBp ?? 0),

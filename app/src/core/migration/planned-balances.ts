@@ -5,6 +5,7 @@ import { formatMoney } from '../ledger/money'
 import { usualAccount } from '../ledger/seed-coa'
 import { guessTypeFromName } from './account-guess'
 import type { Role } from './account-types'
+import { dutiesIn } from './duties'
 import { normalName } from './exports'
 import type { QbPosting } from './list-export'
 import type { AccountPlan, PlannedAccount } from './planned-accounts'
@@ -12,17 +13,41 @@ import { type Sides, sidesOf, type TrialBalanceLine } from './trial-balance-repo
 
 export type Balances = Map<PlannedAccount, Sides>
 
-/** Adds up a trial balance from the postings up to the cutover, for when there is no report. */
-export function addUpPostings(postings: QbPosting[], cutover: string): TrialBalanceLine[] {
-  const sums = new Map<string, number>()
+/**
+ * Adds up a trial balance from the postings up to the cutover, for when there is no report. As in that, what earlier years
+ * have earned and spent is in their retained profits, though nothing was ever posted there.
+ */
+export function addUpPostings(plan: AccountPlan, postings: QbPosting[], cutover: string): TrialBalanceLine[] {
+  const sums = new Map<string, { all: number; earlier: number }>()
+  const add = (account: string, amount: number, isEarlier = false) => {
+    const name = normalName(account)
+    const { all, earlier } = sums.get(name) ?? { all: 0, earlier: 0 }
+    sums.set(name, { all: all + amount, earlier: earlier + (isEarlier ? amount : 0) })
+  }
   for (const { account, amount, date } of postings) {
     if (cutover && isDate(date) && date > cutover) continue
-    const name = normalName(account)
-    sums.set(name, (sums.get(name) ?? 0) + amount)
+    add(account, amount, isDate(date) && date.slice(0, 4) < cutover.slice(0, 4))
+  }
+
+  for (const [name, { all, earlier }] of [...sums]) {
+    const { type } = plan.named(name) ?? guessTypeFromName(name, all > 0)
+    if (earlier === 0 || !['revenue', 'expense'].includes(type)) continue
+    add(name, -earlier)
+    add(retainedIn(plan).name, earlier)
   }
   return [...sums]
-    .filter(([, sum]) => sum !== 0)
-    .map(([name, sum]) => ({ code: '', name, label: name, ...sidesOf(sum), line: 0 }))
+    .filter(([, { all }]) => all !== 0)
+    .map(([name, { all }]) => ({ code: '', name, label: name, ...sidesOf(all), line: 0 }))
+}
+
+/** The account for the profits of earlier years, which is added to a chart without one. */
+function retainedIn(plan: AccountPlan): PlannedAccount {
+  const known = dutiesIn(plan.accounts).retainedEarnings
+  const { code, name, type } = usualAccount('retainedEarnings')
+  return (
+    plan.accounts.find((account) => account.code === known) ??
+    plan.place({ code, name, type, band: Number(code), qbType: '', line: 0 })
+  )
 }
 
 /**

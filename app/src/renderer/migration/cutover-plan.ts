@@ -13,9 +13,11 @@ import {
   finding,
   here,
   html,
+  list,
   type Markup,
   modal,
   money,
+  moneyIfAny,
   note,
   optional,
   panel,
@@ -67,7 +69,8 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
         'low',
         plan.problems.map(({ file, line, what }) => `${file} line ${line}: ${what}`),
       )}
-      ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${!isBlocked && newNumbers(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel(duties)}`,
+      ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${plan.derivedTrialBalance && balancesOf(plan)}
+      ${!isBlocked && newNumbers(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel(duties)}`,
     hint: !isBlocked && locks,
     leave: null,
     buttons: html`${button(
@@ -144,6 +147,21 @@ function newNumbers({ accounts, numbersBefore }: Plan): Markup | false {
     )
   )
 }
+
+/** The balances that were added up, to be compared with a printed trial balance. */
+const balancesOf = ({ cutover, trialBalance }: Plan): Markup =>
+  panel(
+    `The balances as at ${cutover}`,
+    list({
+      label: 'The balances',
+      rows: [...trialBalance].sort((one, other) => (one.code < other.code ? -1 : 1)),
+      columns: [
+        { head: 'Account', cell: ({ code, name }) => `${code} ${name}` },
+        { head: 'Debit', class: 'n', cell: ({ debit, credit }) => moneyIfAny(Math.max(0, debit - credit)) },
+        { head: 'Credit', class: 'n', cell: ({ debit, credit }) => moneyIfAny(Math.max(0, credit - debit)) },
+      ],
+    }),
+  )
 
 const COUNTED = [
   ['Accounts', 'accounts'],
