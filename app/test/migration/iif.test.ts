@@ -151,6 +151,10 @@ test('what came over with the company is in already, also if a part of it has be
   expect(plan(fileOf(known, bill, ...others)).rows.map(({ status }) => status)).toEqual([
     ...['skip', 'skip', 'ready', 'ready', 'ready'],
   ])
+  // The opening balances have what was sold before, unless the old books never heard of it.
+  expect(plan(fileOf(...others)).early).toEqual({ count: 2, until: '2026-03-13' })
+  setLockDate(db, '2026-03-13')
+  expect(plan(fileOf(...others)).rows.map(({ status }) => status)).toEqual(['problem', 'ready', 'problem'])
 })
 
 test('equal sales without a number are as many as there are, and one with a number is one', () => {

@@ -5,6 +5,8 @@
 import { shaOfText } from '../fingerprint'
 import { type Books, value } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
+import { getLockDate } from '../ledger/open-period'
+import { openedOn } from '../ledger/opening-balances'
 import { chartWithDuties, type Duties } from '../ledger/own-accounts'
 import { readChosenText } from '../text-file'
 import { type AccountMap, accountMatcher, dutiesChosen } from './iif-accounts'
@@ -42,6 +44,11 @@ export interface IifPlan {
   ready: number
   skipped: number
   refused: number
+  /**
+   * The last day of the books that the company came over from, and how many of those that are ready are not later. The
+   * opening balances have them, unless the old books did not.
+   */
+  early: { count: number; until: string }
 }
 
 export interface IifOptions {
@@ -59,6 +66,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
   const accountOf = accountMatcher(db, accountMap ?? {})
   const hashOf = fingerprints()
   const hasComeOver = cameOver(db)
+  const [opening, closed] = [openedOn(db)?.date ?? '', getLockDate(db) ?? '']
   const unknown = new Map<string, UnknownAccount>()
   const ready = new Set<string>()
 
@@ -71,6 +79,12 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
       return { status: 'skip', why: 'already imported' }
     }
     if (hasComeOver(transaction)) return { status: 'skip', why: 'already in: it came over with the company' }
+    if (date <= opening && date <= closed) {
+      return {
+        status: 'problem',
+        why: `it is from before you came over, so the opening balances of ${opening} have it`,
+      }
+    }
     const matched = splits.flatMap((split) => {
       const to = accountOf(split.account)
       if (!to) countUnknown(unknown, split)
@@ -99,6 +113,10 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     ready: count('ready'),
     skipped: count('skip'),
     refused: count('problem'),
+    early: {
+      count: rows.filter(({ status, date }) => status === 'ready' && date !== null && date <= opening).length,
+      until: opening,
+    },
   }
 }
 

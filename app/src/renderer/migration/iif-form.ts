@@ -59,7 +59,7 @@ export async function iifImportForm(): Promise<void> {
     importPreview({
       ...plan,
       become: kindsOf(plan),
-      asked: html`${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, takeBack)}`,
+      asked: html`${earlyNote(plan)} ${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, takeBack)}`,
       columns: [
         { head: 'Line', class: 'mono', cell: ({ line }) => line },
         { head: 'What', cell: ({ type }) => type.toLowerCase() },
@@ -98,6 +98,14 @@ function kindsOf({ rows }: Plan): string {
   for (const { becomes } of rows) if (becomes) counts.set(becomes, (counts.get(becomes) ?? 0) + 1)
   return [...counts].map(([kind, count]) => `${count} ${WORDS[kind][count === 1 ? 0 : 1]}`).join(', ') || 'nothing'
 }
+
+const earlyNote = ({ early: { count, until } }: Plan): Markup | false =>
+  count > 0 &&
+  note(
+    html`<b>${counted(count, 'transaction is', 'transactions are')} from before you came over on ${until}.</b> What your old
+      program had of them is in the opening balances already, and would count twice.`,
+    'bad',
+  )
 
 const unknownPanel = ({ unknownAccounts }: Plan, fieldOf: (name: string) => Drawable): Markup | false =>
   unknownAccounts.length > 0 &&
