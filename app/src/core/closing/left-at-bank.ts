@@ -1,0 +1,46 @@
+/** Finds what the bank has told since the last statement and the books lack, where a statement is out by just that. */
+import { type Books, rows } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import type { Facts, Finding } from './findings'
+import { previousReconciliation } from './reconciliations'
+
+interface ToldRow {
+  date: string
+  description: string
+  amount: number
+  isWaiting: 0 | 1
+}
+
+export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Finding[] {
+  const { account_id, statement_date } = reconciliation
+  const told = rows<ToldRow>(
+    db,
+    `SELECT txn_date AS date, description, amount_cents AS amount, status = 'new' AS isWaiting FROM bank_rows
+     WHERE account_id = @account_id AND txn_date > @since AND txn_date <= @statement_date
+       AND status <> 'posted' AND entry_id IS NULL AND same_row_id IS NULL
+     ORDER BY txn_date, id`,
+    { account_id, statement_date, since: previousReconciliation(db, account_id, statement_date)?.statement_date ?? '' },
+  )
+  const alone = told.filter(({ amount }) => amount === difference)
+  const waiting = told.filter(({ isWaiting }) => isWaiting)
+  if (alone.length) return alone.map(findingOn)
+  return waiting.length && sumOf(waiting, ({ amount }) => amount) === difference ? [findingOnAll(waiting)] : []
+}
+
+const findingOn = ({ date, description, amount, isWaiting }: ToldRow): Finding => ({
+  kind: 'left_at_bank',
+  confidence: 'high',
+  amount,
+  message: `${date} ${description} for ${plainMoney(Math.abs(amount))} ${isWaiting ? 'still waits for review' : 'was set aside'}, and it is exactly your difference.`,
+  fix: isWaiting
+    ? 'Deal with it under Bank and card, then come back.'
+    : 'If it is on the statement, put it back under Bank and card, and post it.',
+})
+
+const findingOnAll = (waiting: ToldRow[]): Finding => ({
+  kind: 'left_at_bank',
+  confidence: 'high',
+  amount: sumOf(waiting, ({ amount }) => amount),
+  message: `${waiting.length} rows from the bank still wait for review, and together they are exactly your difference.`,
+  fix: 'Deal with them under Bank and card, then come back.',
+})
