@@ -434,6 +434,24 @@ test('so is one that was only written down in the journal', () => {
   expect(seen()).toEqual([['entry', written[1]], ['entry', written[0]], null])
 })
 
+test('a payment that was recorded more than a month late is known by its name, unless a document still owes it', () => {
+  const northern = billOf('Northern Mill', 50_000)
+  payBill(db, { billId: northern, date: '2026-04-30', amount: 50_000 })
+  const miller = invoiceFor('Miller', 9000)
+  recordPayment(db, { invoiceId: miller, date: '2026-04-30', amount: 9000 })
+  const open = invoiceFor('Miller', 9000)
+  bring([
+    ['2026-02-28', 'NORTHERN MILL', -50_000],
+    ['2026-03-20', 'NORTHERN MILL', -50_000],
+    ['2026-03-21', 'TRANSFER', -50_000],
+    ['2026-03-22', 'MILLER', 9000],
+    ['2026-03-23', 'MILLER', 9000],
+  ])
+  const [paid, received] = ['bill_payments', 'payments'].map((of) => value(db, `SELECT entry_id FROM ${of}`))
+  expect(seen()).toEqual([null, ['entry', paid], null, ['invoice', open], ['entry', received]])
+  expect(doubtsAbout(db, { rowId: 2, categoryCode: '5000' })).toEqual([expect.stringContaining('counts twice')])
+})
+
 test('a slip that was recorded late is known from the day on which its last payment came in', () => {
   const paymentIds = ['Miller', 'Elm Court'].map((name, at) => {
     const payment = { date: `2026-03-1${at}`, amount: 30_000, depositAccountCode: '1100' }

@@ -4,7 +4,7 @@
  */
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
-import type { Counterpart } from '../matching/counterparts'
+import { type Counterpart, namesShared } from '../matching/counterparts'
 import { CHEQUE_DAYS, chequeOf, isMeant, LEFT, STANDS } from '../matching/entries'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
@@ -16,19 +16,27 @@ interface BookedLine {
   memo: string
   /** The reference of the bill payment that made the entry. */
   written: string | null
-  /** When the last payment on a slip came in, which may have been banked on any day since; null for other entries. */
+  /** For a slip: when its last payment came in. */
   heldSince: string | null
+  /** For a payment: the date of the invoice or bill that it settles. */
+  owedSince: string | null
 }
 
-/** How many days after the bank's date a slip may still be recorded, as by somebody who does that each quarter. */
-const DAYS_TO_BANK = 100
+/** How many days after the bank's date a payment may still be recorded, as by somebody who does that each quarter. */
+const DAYS_TO_CATCH_UP = 100
 
 /**
- * Whether the payments on a slip were waiting to be banked when the bank got as much. Only a row that waits for review is
- * compared so widely, since a person decides about it.
+ * Whether what an entry has settled was still open when the bank moved as much: somebody has recorded it later, and left
+ * the day as it was proposed. Only a row that waits for review is compared so widely, since a person decides about it.
  */
-const wasHeld = ({ day, heldSince }: Pick<BookedLine, 'day' | 'heldSince'>, { id, date }: Movement): boolean =>
-  id !== undefined && heldSince !== null && heldSince <= date && date <= day
+const wasOpen = (
+  { day, memo, heldSince, owedSince }: Pick<BookedLine, 'day' | 'memo' | 'heldSince' | 'owedSince'>,
+  movement: Movement,
+): boolean => {
+  const isSince = (since: string | null) => since !== null && since <= movement.date
+  const isBehind = movement.id !== undefined && movement.date <= day
+  return isBehind && (isSince(heldSince) || (isSince(owedSince) && namesShared(memo, movement) > 0))
+}
 
 /** What may have the money of these movements already: entries, and pay runs as a whole or in parts. */
 export const inBooks = (db: Books, movements: Movement[]): Counterpart[] => [
@@ -45,7 +53,11 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo,
          (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written,
          (SELECT MAX(paid_date) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
-            JOIN payments p ON p.id = s.payment_id WHERE d.entry_id = e.id) AS heldSince
+            JOIN payments p ON p.id = s.payment_id WHERE d.entry_id = e.id) AS heldSince,
+         IFNULL(
+           (SELECT MIN(bill_date) FROM bill_payments p JOIN bills b ON b.id = p.bill_id WHERE p.entry_id = e.id),
+           (SELECT MIN(issue_date) FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE p.entry_id = e.id)
+         ) AS owedSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
@@ -54,10 +66,10 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
        ORDER BY l.dated, l.id`,
       {
         accountId,
-        ...daysAround(group, CHEQUE_DAYS, DAYS_TO_BANK),
+        ...daysAround(group, CHEQUE_DAYS, DAYS_TO_CATCH_UP),
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
-    ).map(({ day, amount, entryId, memo, written, heldSince }) => {
+    ).map(({ day, amount, entryId, memo, written, ...open }) => {
       // It tells a cheque by its number, however late that is cashed.
       const number = chequeOf({ memo, written })
       return {
@@ -72,7 +84,7 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         purse: { left: Math.abs(amount) },
         fits: (movement) =>
           movement.accountId === accountId &&
-          (isMeant({ day, memo, written: number }, movement) || wasHeld({ day, heldSince }, movement)),
+          (isMeant({ day, memo, written: number }, movement) || wasOpen({ day, memo, ...open }, movement)),
       }
     })
   })
