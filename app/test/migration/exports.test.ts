@@ -78,6 +78,13 @@ test('a chart of accounts in the words of reports or in codes gives each account
   expect(parseIif('ACCNT\tCash\tBANK\n!ACCNT\tNAME\tACCNTTYPE\nACCNT\t"Cash"\tBANK').accounts).toHaveLength(1)
 })
 
+test('an item has its own number as its code, and not the one that a list gives to all its records', () => {
+  const items = (headings: string, cells: string) =>
+    parseIif(`!INVITEM\tNAME\t${headings}\nINVITEM\tPaint, white\t${cells}`).items
+  expect(items('REFNUM', 'PW-5')).toMatchObject([{ code: 'PW-5' }])
+  expect(items('REFNUM\tTIMESTAMP', '17\t1761955200')).toMatchObject([{ code: 'Paint, white' }])
+})
+
 test('names that begin like a total are names', () => {
   const { names } = parseNamesCsv('Customer,Terms\nTotally Fresh,Net 10\nTOTAL,\n', 'customer')
   expect(names).toMatchObject([{ name: 'Totally Fresh', termsDays: 10 }])

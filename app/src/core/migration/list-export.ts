@@ -74,7 +74,8 @@ const partyOf = ({ cell, line }: IifRecord, address: string[]): QbName => ({
 })
 
 const itemOf = ({ cell, line }: IifRecord): QbItem => ({
-  code: cell('REFNUM') || cell('NAME'),
+  // A whole list that was exported numbers its records there, and has the time of each. Nobody knows an item by that.
+  code: (!cell('TIMESTAMP') && cell('REFNUM')) || cell('NAME'),
   name: cell('NAME'),
   description: cell('DESC'),
   unitPrice: Math.abs(parseAmount(cell('PRICE'), { rounds: true }) ?? 0),
