@@ -152,8 +152,10 @@ function choiceFor(row: Row, accounts: Choice<string>[]): AccountChoice {
 /** The buttons of a row. The most likely action gets the main one. */
 function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
+  // On a later day than its own, it would surely count twice.
+  const mayBePosted = !isEarly(row) || row.postOn === row.txn_date
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), belongsTo?.isInBooks ? 'sm primary' : 'sm')}
-    ${deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
+    ${mayBePosted && deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
     ${belongsTo && !belongsTo.isInBooks && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 

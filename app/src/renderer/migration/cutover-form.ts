@@ -45,7 +45,7 @@ export async function qbImportForm(): Promise<void> {
           },
         ],
       })}
-      <p class="dim">Balances come across, not history. Your QuickBooks file keeps everything before the cutover date, and you keep it to look at.</p>`,
+      <p class="dim">Balances come across, not history. Your QuickBooks file keeps everything before the cutover date, and you keep it to look at. If you find a mistake after the import, create another company and import into that one.</p>`,
     leave: 'Cancel',
     buttons: deed('qb:read', 'Check these files', () => check(close), 'primary'),
   }))
