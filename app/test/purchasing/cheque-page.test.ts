@@ -70,6 +70,10 @@ test('everything on a cheque stands where the stock and the window of the envelo
   for (const [part, [left = 0, top = 0]] of Object.entries(places)) {
     expect(moved[part]?.slice(0, 2), part).toEqual([expect.closeTo(left + 14.2, 0), expect.closeTo(top + 8.5, 0)])
   }
+  // The longest date has its place on the stubs, also in the wider letters that a computer without Times has.
+  await page.setContent(renderChecksHtml([{ ...face, stub: [{ reference: '7', date: '2026-09-30', amount: 1 }] }]))
+  const isCut = (cells: Element[]) => cells.some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)
+  expect(await page.$$eval('.stub tbody td', isCut)).toBe(false)
   await browser.close()
 })
 

@@ -45,7 +45,7 @@ export const CHEQUE_STYLE = html`<style>
   header > :last-child { text-align: right; }
   table { width: 100%; margin-top: 0.2in; border-spacing: 0; table-layout: fixed; }
   /* The references of the vendor take what the date and the amount leave. */
-  th:nth-child(2) { width: 1.5in; }
+  th:nth-child(2) { width: 1.8in; }
   th:nth-child(3) { width: 1.2in; }
   th { padding-bottom: 3pt; text-align: left; border-bottom: 0.5pt solid #b9bcc3; }
   td { padding: 4pt 0; }
