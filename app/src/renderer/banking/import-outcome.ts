@@ -16,9 +16,13 @@ import {
 
 export type Preview = Answer<'import:preview'>
 
-/** The same in a few words, with a question if the person has to decide something. */
-export const newsOf = ({ counts, otherwise, othersMeanwhile }: Preview): string =>
-  `${counts.toImport} new, ${counts.alreadyImported} already here${counts.unreadable ? `, ${counts.unreadable} unreadable` : ''}${othersMeanwhile ? '. Another account?' : ''}${otherwise ? '. Money in, or money out?' : ''}`
+/** The same in a few words, with what the person has to decide. */
+export function newsOf({ counts, otherwise, othersMeanwhile }: Preview): string {
+  const { toImport, alreadyImported, unreadable } = counts
+  const found = `${toImport} new, ${alreadyImported} already here${unreadable ? `, ${unreadable} unreadable` : ''}`
+  const questions = [othersMeanwhile > 0 && 'Another account?', otherwise && 'Money in, or money out?'].filter(Boolean)
+  return questions.length ? `${found}. ${questions.join(' ')}` : found
+}
 
 const EXISTING_MAX = 3
 const PROBLEMS_MAX = 6
