@@ -87,6 +87,14 @@ test('a late bill that was a mistake takes back what it had added to the cost of
   expect(ties()).toBe(true)
 })
 
+test('what was sold before anybody counted has its cost on the day of the sale, if the goods were there by then', () => {
+  sell(5, 2)
+  sell(9, 1)
+  adjust(1, { countedMilli: 10_000, unitCost: 100 })
+  expect([1, 5, 9].map((day) => ledgerOf(db, '5000', dayOf(day)))).toEqual([0, 200, 300])
+  expect([stock(dayOf(5)), stock(), ties()]).toEqual([[8, 800], [7, 700], true])
+})
+
 test('goods sold before they ever came in cost nothing, and their invoice can be voided', () => {
   const { id, cost: sold, stockWarnings } = sell(1, 2)
   expect([sold, stockWarnings]).toEqual([

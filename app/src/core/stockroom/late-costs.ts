@@ -27,7 +27,7 @@ export function settleCosts(db: Books, itemId: number, settling: Settling): void
 
   const item = existingItemById(db, itemId)
   const sold = changes.filter(({ invoice_id }) => invoice_id !== null)
-  const dayFor = daysForSales(db, itemId, settling.date, sold)
+  const dayFor = daysForSales(db, itemId, settling, sold)
   for (const [date, ofDay] of groupedBy(sold, dayFor)) addToSales(db, item, { ...settling, date }, ofDay)
   const built = changes.filter(({ invoice_id, build_id }) => invoice_id === null && build_id !== null)
   const counted = changes.filter(({ invoice_id, build_id }) => invoice_id === null && build_id === null)
@@ -55,8 +55,8 @@ function addToCounts(db: Books, item: ItemRow, { because }: Settling, changes: C
  * Gives a shelf the value of its goods. It can have another one where an earlier version had costed late papers, or where a
  * count has taken off what was there only on its own day.
  */
-function correctShelf(db: Books, item: ItemRow, { because, isCount }: Settling, cents: number): void {
-  const reason = isCount ? `since ${because}` : 'which an earlier version of the program had not kept to'
+function correctShelf(db: Books, item: ItemRow, { because, countedOn }: Settling, cents: number): void {
+  const reason = countedOn ? `since ${because}` : 'which an earlier version of the program had not kept to'
   const words = [`Stock of ${item.code} corrected to what its goods have cost`, reason] as const
   correctValue(db, item, { accountId: item.cogs_account_id, cents, source: 'cogs', words })
 }

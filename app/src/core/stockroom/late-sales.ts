@@ -18,8 +18,8 @@ export interface Settling {
   date: string
   /** What has changed them, as in "bill Ben 4471 is void". */
   because: string
-  /** Whether a count has. */
-  isCount?: boolean
+  /** The day of the count that has, if one has. What it has found on that day stays, so `date` is a later one. */
+  countedOn?: string
 }
 
 /** What more a document's goods have cost; less, if it is below 0. */
@@ -31,7 +31,12 @@ export interface Change extends Pick<CostedMove, 'id' | 'moved_on' | 'invoice_id
  * Tells on which day what a sale has cost changes: when that became known, or on the day of the sale if that is later. What
  * is taken off goes back to where it was added, so that no day has a cost below 0.
  */
-export function daysForSales(db: Books, itemId: number, known: string, sold: Change[]): (change: Change) => string {
+export function daysForSales(
+  db: Books,
+  itemId: number,
+  { date, countedOn }: Settling,
+  sold: Change[],
+): (change: Change) => string {
   const movements = rows<{ invoiceId: number; day: string; cents: number }>(
     db,
     `SELECT invoice_id AS invoiceId, moved_on AS day, -SUM(value_cents) AS cents
@@ -43,9 +48,10 @@ export function daysForSales(db: Books, itemId: number, known: string, sold: Cha
   const ofInvoice = groupedBy(movements, ({ invoiceId }) => invoiceId)
   return ({ invoice_id, moved_on, cents }) => {
     const days = ofInvoice.get(invoice_id as number)
-    if (!days) return laterOf(known, moved_on)
-    let [day, cost] = [laterOf(known, days[0].day), cents]
-    for (const each of days) {
+    const soldOn = days?.[0].day ?? moved_on
+    const known = countedOn && countedOn < soldOn ? countedOn : date
+    let [day, cost] = [laterOf(known, soldOn), cents]
+    for (const each of days ?? []) {
       // Until then, the cost of the day before was too low to take this off.
       if (cost < 0 && each.day > day) day = each.day
       cost += each.cents
