@@ -41,6 +41,16 @@ test('what is owed without a document is told apart from an invoice, unless an e
     { key: 'no_document', message: expect.stringContaining('belongs to no invoice') },
   ])
   expect(keysOf(draft(['3000', '2000'], 5000))).toEqual(['no_document'])
+  // Nor does an invoice know that it was written off by hand, or a bill that it was paid.
+  expect(
+    [
+      ['6450', '1200'],
+      ['2000', '1000'],
+    ].map((accounts) => checkEntry(db, draft(accounts as [string, string], 5000))[0]?.message),
+  ).toEqual([
+    'What comes off 1200 here is taken off no invoice: they all stay owing.',
+    'What comes off 2000 here is taken off no bill: they all stay owing.',
+  ])
   expect(keysOf(draft(['1200', '3000'], 5000, { excludeEntryId: 1 }))).toEqual([])
 })
 

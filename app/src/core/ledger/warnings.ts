@@ -117,26 +117,45 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
 function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
   // An entry that is being corrected may have its document already.
   if (excluded !== null) return []
-  return (
-    [
-      ['receivables', 'invoice', 'owes it'],
-      ['payables', 'bill', 'is owed it'],
-    ] as const
-  ).flatMap(([purpose, document, owing]): EntryWarning[] => {
+  return OWED.flatMap(({ purpose, sign, document, owing, instead }): EntryWarning[] => {
     const account = accountIfAny(db, purpose)
-    const line = account && lines.find(({ accountId }) => accountId === account.id)
-    if (!line) return []
+    const own = lines.filter(({ accountId }) => accountId === account?.id)
+    if (!account || !own.length) return []
+    const isTakenOff = sign * sumOf(own, ({ debit, credit }) => debit - credit) < 0
     return [
       {
         key: 'no_document',
         severity: 'medium',
-        message: `What stands on ${account.code} here belongs to no ${document}, so nobody is shown as the one who ${owing}.`,
-        detail: `Write each unpaid ${document} as one of its own, with its own date, and leave it out of this entry. A payment finds it then.`,
-        accountId: line.accountId,
+        message: isTakenOff
+          ? `What comes off ${account.code} here is taken off no ${document}: they all stay owing.`
+          : `What stands on ${account.code} here belongs to no ${document}, so nobody is shown as the one who ${owing}.`,
+        detail: isTakenOff
+          ? instead
+          : `Write each unpaid ${document} as one of its own, with its own date, and leave it out of this entry. A payment finds it then.`,
+        accountId: account.id,
       },
     ]
   })
 }
+
+const OWED = [
+  {
+    purpose: 'receivables',
+    sign: 1,
+    document: 'invoice',
+    owing: 'owes it',
+    instead:
+      'If it was paid, record the payment on its invoice. If it never will be, or was credited, write a credit note to the customer.',
+  },
+  {
+    purpose: 'payables',
+    sign: -1,
+    document: 'bill',
+    owing: 'is owed it',
+    instead:
+      'If you have paid it, record the payment on its bill. If the vendor asks for less, enter a credit note from them.',
+  },
+] as const
 
 /** Warns of what belongs to an entry that is being corrected, and will not follow. */
 const correctionWarnings = (db: Books, { lines, debits, excluded }: Draft): EntryWarning[] =>
