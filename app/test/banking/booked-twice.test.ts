@@ -237,6 +237,12 @@ test('a bill may be entered nine days after the bank has paid it', async () => {
   expect(await payBill('2026-05-14')).toMatchObject([{ earlier: [{ entryId: 1 }] }])
 })
 
+test('and its payment on any later day, as long as the bank names the vendor', async () => {
+  await bring(['2026-05-05', 'HARBOUR 77120', -120_000, '6990'], ['2026-05-06', 'TRANSFER', -90_000, '6990'])
+  expect(await payBill('2026-06-29')).toMatchObject([{ earlier: [{ entryId: 1 }] }])
+  expect(await payBill('2026-06-29', 90_000)).toEqual([])
+})
+
 test('a cheque is known by its number, however late it was cashed', async () => {
   await bring(['2026-06-20', 'CHECK 1042', -120_000, '6990'])
   const cheque = { billId: await bill(120_000), date: '2026-05-06', amount: 120_000, reference: '1042' }

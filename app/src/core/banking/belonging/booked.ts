@@ -4,8 +4,17 @@
  */
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
-import { type Counterpart, namesShared } from '../matching/counterparts'
-import { CHEQUE_DAYS, chequeOf, isMeant, LEFT, STANDS } from '../matching/entries'
+import type { Counterpart } from '../matching/counterparts'
+import {
+  CHEQUE_DAYS,
+  chequeOf,
+  DAYS_TO_CATCH_UP,
+  isMeant,
+  LEFT,
+  OWED_SINCE,
+  STANDS,
+  wasOwed,
+} from '../matching/entries'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
 
@@ -22,20 +31,14 @@ interface BookedLine {
   owedSince: string | null
 }
 
-/** How many days after the bank's date a payment may still be recorded, as by somebody who does that each quarter. */
-const DAYS_TO_CATCH_UP = 100
-
 /**
- * Whether what an entry has settled was still open when the bank moved as much: somebody has recorded it later, and left
- * the day as it was proposed. Only a row that waits for review is compared so widely, since a person decides about it.
+ * Whether the payments on a slip were waiting to be banked when the bank got as much, or what a payment settles was still
+ * open. Only a row that waits for review is compared so widely, since a person decides about it.
  */
-const wasOpen = (
-  { day, memo, heldSince, owedSince }: Pick<BookedLine, 'day' | 'memo' | 'heldSince' | 'owedSince'>,
-  movement: Movement,
-): boolean => {
-  const isSince = (since: string | null) => since !== null && since <= movement.date
-  const isBehind = movement.id !== undefined && movement.date <= day
-  return isBehind && (isSince(heldSince) || (isSince(owedSince) && namesShared(memo, movement) > 0))
+const wasOpen = (entry: Omit<BookedLine, 'amount' | 'entryId' | 'written'>, movement: Movement): boolean => {
+  const { day, heldSince } = entry
+  const wasHeld = heldSince !== null && heldSince <= movement.date && movement.date <= day
+  return movement.id !== undefined && (wasHeld || wasOwed(entry, movement))
 }
 
 /** What may have the money of these movements already: entries, and pay runs as a whole or in parts. */
@@ -54,10 +57,7 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
          (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written,
          (SELECT MAX(paid_date) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
             JOIN payments p ON p.id = s.payment_id WHERE d.entry_id = e.id) AS heldSince,
-         IFNULL(
-           (SELECT MIN(bill_date) FROM bill_payments p JOIN bills b ON b.id = p.bill_id WHERE p.entry_id = e.id),
-           (SELECT MIN(issue_date) FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE p.entry_id = e.id)
-         ) AS owedSince
+         ${OWED_SINCE} AS owedSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))

@@ -4,11 +4,10 @@
  */
 import { type Group, groupedBy } from '../../grouping'
 import { type Books, value } from '../../ledger/books'
-import { DAYS_TO_RECORD } from '../matching/counterparts'
 import { CHEQUE_DAYS } from '../matching/entries'
 import { DAYS_APART, dayNumber, daysAround, type Movement } from '../matching/movements'
 import { waitingOnce } from '../told-before/told-before'
-import { keyOf, type Moved, movedOn, type Place } from './recorded'
+import { daysBack, keyOf, type Moved, movedOn, type Place } from './recorded'
 
 /** All money of one amount on one account. Days are numbers here, so that many are soon compared. */
 export interface EqualMoney {
@@ -56,7 +55,8 @@ function moneyLike(db: Books, payments: Group<Moved>) {
 function daysWith(payments: Moved[]): Omit<Place, 'accountId'> {
   const daysLater = payments.some(({ written }) => written) ? CHEQUE_DAYS : DAYS_APART
   // Twice as far back, to see whether it is paid regularly.
-  return daysAround(payments, 2 * DAYS_TO_RECORD + 1, daysLater + DAYS_APART)
+  const daysBefore = payments.reduce((most, payment) => Math.max(most, daysBack(payment)), 0)
+  return daysAround(payments, 2 * daysBefore + 1, daysLater + DAYS_APART)
 }
 
 function counted(

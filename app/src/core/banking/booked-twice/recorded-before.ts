@@ -4,13 +4,12 @@
  */
 import type { Books } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
-import { DAYS_TO_RECORD } from '../matching/counterparts'
-import { CHEQUE_DAYS, isMeant } from '../matching/entries'
+import { CHEQUE_DAYS, isMeant, wasOwed } from '../matching/entries'
 import { partsSaid, words } from '../matching/merchant-words'
 import { DAYS_APART, dayNumber } from '../matching/movements'
 import type { EqualMoney } from './equal-money'
 import type { Later } from './payments'
-import { asOne, keyOf, type Moved, mayGiveWay, movedBy } from './recorded'
+import { asOne, daysBack, keyOf, type Moved, mayGiveWay, movedBy } from './recorded'
 
 /** `isFree` tells whether an earlier entry may be found. */
 export function recordedBefore(
@@ -52,8 +51,8 @@ const timesOf = (line: Moved, money: Moved[]): number => money.filter((each) => 
 /** The earlier entry with the money of a payment. `mayBe` is asked about the likeliest first. */
 function earlierWith(payment: Moved, equal: EqualMoney, mayBe: (earlier: Moved) => boolean): Moved | undefined {
   const day = dayNumber(payment.date)
-  const [first, last] = [day - DAYS_TO_RECORD, day + (payment.written ? CHEQUE_DAYS : DAYS_APART)]
-  const days = Array.from({ length: last - first + 1 }, (_, place) => first + place)
+  const [first, last] = [day - daysBack(payment), day + (payment.written ? CHEQUE_DAYS : DAYS_APART)]
+  const days = [...equal.recordedOn.keys()].filter((other) => first <= other && other <= last).sort()
   const found = likeliestFirst(
     days.flatMap((other) => recordedOn(other, payment, equal)),
     payment,
@@ -69,7 +68,7 @@ function recordedOn(day: number, payment: Moved, equal: EqualMoney): Moved[] {
   // Further away, the words have to agree as well, and the later one must not be the next payment.
   const asMeant = { ...payment, day: payment.date, memo: payment.description }
   const found = (equal.recordedOn.get(day) ?? []).filter(
-    (earlier) => mayGiveWay(earlier, payment) && (isNearDay || isMeant(asMeant, earlier)),
+    (earlier) => mayGiveWay(earlier, payment) && (isNearDay || isMeant(asMeant, earlier) || wasOwed(asMeant, earlier)),
   )
   const isAnother = () => !isNearDay && day < on && equal.isNext(day, payment)
   return found.length && equal.isTooMuch(day, on) && !isAnother() ? found : []

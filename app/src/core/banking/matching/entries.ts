@@ -2,7 +2,7 @@
 import { type Books, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import type { BankRow } from '../bank-rows'
-import { hasNumber, isRecordedLate } from './counterparts'
+import { hasNumber, isRecordedLate, namesShared } from './counterparts'
 import { isNear, type Movement, shareChannel, toldRows } from './movements'
 
 /** A cheque may be cashed this many days after it was written. */
@@ -26,6 +26,27 @@ export const isMeant = ({ day, memo, written }: Written & { day: string }, movem
   isNear(day, movement) ||
   isRecordedLate({ day, party: memo }, movement) ||
   (day <= movement.date && hasNumber(movement, written))
+
+/** How many days after the bank's date a payment may still be recorded, as by somebody who does that each quarter. */
+export const DAYS_TO_CATCH_UP = 100
+
+/** The date of the invoice or bill that an entry `e` has settled, in SQL; NULL for other entries. */
+export const OWED_SINCE = `CASE e.source
+  WHEN 'bill_payment' THEN
+    (SELECT MIN(bill_date) FROM bill_payments p JOIN bills b ON b.id = p.bill_id WHERE p.entry_id = e.id)
+  WHEN 'payment' THEN
+    (SELECT MIN(issue_date) FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE p.entry_id = e.id)
+  END`
+
+/**
+ * Whether a movement may be a payment that was recorded later, by somebody who left the day as it was proposed: what it
+ * settles was still open by then, and the bank names whoever has paid or was paid.
+ */
+export const wasOwed = (
+  { day, memo, owedSince }: { day: string; memo: string; owedSince: string | null },
+  movement: Movement,
+): boolean =>
+  owedSince !== null && owedSince <= movement.date && movement.date <= day && namesShared(memo, movement) > 0
 
 /**
  * Whether an entry has the money of a row, and no other row is matched with that money. Another file or feed may have
