@@ -20,7 +20,7 @@ import { sentenceOf } from '../core/failures'
 import { withScratch } from '../core/folder/files'
 import { allowAddress } from '../core/ledger/addresses'
 import { cloudSettings } from '../core/services/settings'
-import { backups, placeOf, restoreInto, secretOr, type WithSecret } from './backups'
+import { backups, keepingPeople, placeOf, restoreInto, secretOr, type WithSecret } from './backups'
 import { type Engine, type OpenCompany, onBooks, reachingOut } from './engine'
 import { outsider } from './outsiders'
 
@@ -55,7 +55,12 @@ export const backupStore = {
 
   async 'cloud:restore'(engine: Engine, { key, secret, ...from }: WithSecret & TypedPlace & { key: string }) {
     const place = placeFor(engine, from)
-    const restoring = { allowed: engine.allowed, secret: secretOr(engine, secret), companyId: place.companyId }
+    const restoring = {
+      allowed: engine.allowed,
+      secret: secretOr(engine, secret),
+      companyId: place.companyId,
+      finish: keepingPeople(engine),
+    }
     const restored = await restoreInto(engine, (dest) =>
       withScratch(
         dirname(dest),

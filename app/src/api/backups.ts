@@ -1,6 +1,7 @@
 /** The operations that back up the books and restore them. */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { keepPeople } from '../core/access/users'
 import { makeBackup } from '../core/backups/backing-up'
 import {
   companyIdBeside,
@@ -19,7 +20,9 @@ import { inspect } from '../core/backups/unsealing'
 import { type MissingPaper, papersMissingBeside } from '../core/documents/verifying'
 import { COMPANY_FILE, pathInside } from '../core/folder/files'
 import { type OldFiles, oldFilesIn, removeOldFiles } from '../core/folder/old-files'
+import type { Books } from '../core/ledger/books'
 import { cloudSettings } from '../core/services/settings'
+import { isShared } from './access'
 import { companyNameOf, type Engine, type OpenCompany, onBooks } from './engine'
 import { hasBooks } from './folder'
 import { outsider } from './outsiders'
@@ -118,6 +121,7 @@ export const backups = {
       allowed: engine.allowed,
       secret: secretOr(engine, typed.secret),
       companyId: companyIdBeside(path),
+      finish: keepingPeople(engine),
     }
     return restoreInto(engine, (dest) => restoreToFile(path, dest, restoring))
   },
@@ -147,6 +151,16 @@ function typedSecret(typed?: string | null): string | null {
   if (typed && outsider() === 'key') throw new Error('No key hands over a passphrase. Leave it out.')
   return typed || null
 }
+
+/** Lets nobody into older books of the open company who may not work in the present ones. */
+export const keepingPeople =
+  (engine: Engine) =>
+  (restored: Books): void => {
+    const present = engine.company?.db
+    if (!present || !isShared(present)) return
+    const { companyId } = cloudSettings(present)
+    if (companyId && companyId === cloudSettings(restored).companyId) keepPeople(restored, present)
+  }
 
 /** Restores books into a folder that the person chooses. A folder with books in it is refused. */
 export async function restoreInto(

@@ -83,6 +83,25 @@ test('every kind of copy opens again in a new folder, with all that was posted b
   await expect(ask('backup:restore', { path: plain.local.path })).rejects.toThrow('There is already a company file in')
 })
 
+test('a restored backup lets nobody in again who was switched off since it was made', async () => {
+  const { api, answers, folder } = bakery
+  const signIn = (username: string, password: string) => api.handle('users:signIn', { username, password })
+  await api.call('users:create', { username: 'maya', password: 'harbour-1' })
+  const maya = (await api.call('users:signIn', { username: 'maya', password: 'harbour-1' })) as { token: string }
+  const ask = async <Answer>(name: string, payload?: object) => (await api.call(name, payload, maya.token)) as Answer
+  const ben = await ask<{ id: number }>('users:create', { username: 'ben', password: 'harbour-2' })
+  const { local } = await ask<{ local: { path: string } }>('company:backup')
+  await ask('users:disable', ben)
+  await ask('users:create', { username: 'ida', password: 'harbour-3', role: 'sales' })
+
+  answers.folder = folder('Restored')
+  await ask('backup:restore', { path: local.path })
+  await ask('company:open', { restored: true })
+  expect(await signIn('ben', 'harbour-2')).toMatchObject({ error: expect.stringContaining('switched off') })
+  expect(await signIn('ida', 'harbour-3')).toMatchObject({ data: { user: { role: 'sales' } } })
+  expect(await signIn('maya', 'harbour-1')).toMatchObject({ data: { user: { role: 'owner' } } })
+})
+
 test.skipIf(process.platform === 'win32').each([false, true])(
   'books whose file is gone are backed up whole, and may be closed meanwhile; while a report is read: %s',
   async (isRead) => {

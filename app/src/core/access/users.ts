@@ -113,6 +113,26 @@ export function transferOwner(db: Books, { toId }: { toId: number }): true {
   return true
 }
 
+/**
+ * Gives restored books the people of the present ones, with their roles and passwords. Somebody who was switched off
+ * since the backup was made would otherwise get in again.
+ */
+export function keepPeople(restored: Books, present: Books): void {
+  const people = rows<{ username: string }>(
+    present,
+    'SELECT username, display, role, password, disabled, created_at, last_seen FROM users ORDER BY id',
+  )
+  transact(restored, () => {
+    // Whoever is in the backup alone stays as an author of entries.
+    change(restored, "UPDATE users SET disabled = 1, role = CASE role WHEN 'owner' THEN 'bookkeeper' ELSE role END")
+    for (const { username, ...person } of people) {
+      const known = value<number>(restored, 'SELECT id FROM users WHERE username = ?', username)
+      if (known === null) insert(restored, 'users', { username, ...person })
+      else update(restored, 'users', known, person)
+    }
+  })
+}
+
 export function existingUser(db: Books, id: number): Person {
   const person = userById(db, id)
   if (!person) throw new Error('No such person.')
