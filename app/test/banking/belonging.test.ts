@@ -440,15 +440,17 @@ test('a payment that was recorded more than a month late is known by its name, u
   const miller = invoiceFor('Miller', 9000)
   recordPayment(db, { invoiceId: miller, date: '2026-04-30', amount: 9000 })
   const open = invoiceFor('Miller', 9000)
+  recordPayment(db, { invoiceId: invoiceFor('Miller', 7000), date: '2026-04-30', amount: 7000 })
   bring([
     ['2026-02-28', 'NORTHERN MILL', -50_000],
     ['2026-03-20', 'NORTHERN MILL', -50_000],
     ['2026-03-21', 'TRANSFER', -50_000],
     ['2026-03-22', 'MILLER', 9000],
     ['2026-03-23', 'MILLER', 9000],
+    ['2026-03-24', 'INVOICE 77', 7000],
   ])
   const [paid, received] = ['bill_payments', 'payments'].map((of) => value(db, `SELECT entry_id FROM ${of}`))
-  expect(seen()).toEqual([null, ['entry', paid], null, ['invoice', open], ['entry', received]])
+  expect(seen()).toEqual([null, ['entry', paid], null, ['invoice', open], ['entry', received], null])
   expect(doubtsAbout(db, { rowId: 2, categoryCode: '5000' })).toEqual([expect.stringContaining('counts twice')])
 })
 

@@ -52,7 +52,9 @@ const timesOf = (line: Moved, money: Moved[]): number => money.filter((each) => 
 function earlierWith(payment: Moved, equal: EqualMoney, mayBe: (earlier: Moved) => boolean): Moved | undefined {
   const day = dayNumber(payment.date)
   const [first, last] = [day - daysBack(payment), day + (payment.written ? CHEQUE_DAYS : DAYS_APART)]
-  const days = [...equal.recordedOn.keys()].filter((other) => first <= other && other <= last).sort()
+  const days = [...equal.recordedOn.keys()]
+    .filter((other) => first <= other && other <= last)
+    .sort((one, other) => one - other)
   const found = likeliestFirst(
     days.flatMap((other) => recordedOn(other, payment, equal)),
     payment,

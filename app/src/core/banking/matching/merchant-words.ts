@@ -2,7 +2,7 @@
 
 /** Words that name nobody: what banks and card processors put before every merchant, and small words. */
 const NOISE = new Set(
-  `pos purchase payment debit credit card visa mastercard amex txn transaction ref reference auth authorisation
+  `pos purchase payment invoice debit credit card visa mastercard amex txn transaction ref reference auth authorisation
    authorization pending online www com inc llc ltd the and of at on to for sq sumup paypal tst store shop no nr`.split(
     /\s+/,
   ),
