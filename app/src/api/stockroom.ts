@@ -24,6 +24,7 @@ import {
 import { createLot, setLotTracked } from '../core/stockroom/lots'
 import { placeMove, placeOf, transferStock } from '../core/stockroom/placing'
 import { itemLedger } from '../core/stockroom/stock'
+import { takeBackCount } from '../core/stockroom/taking-back'
 import { traceLot } from '../core/stockroom/tracing'
 import { costMethodOf, setCostMethod, trackItem, untrackItem } from '../core/stockroom/tracking'
 import { unbuild } from '../core/stockroom/unbuilding'
@@ -45,6 +46,7 @@ export const stockroom = {
   'stock:track': onBooks(trackItem),
   'stock:untrack': onBooks(untrackItem),
   'stock:adjust': onBooks(adjustStock),
+  'stock:takeBack': onBooks(takeBackCount),
   'stock:check': besideBooks('stockCheck'),
   'stock:ledger': onBooks((db, { itemCode, ...period }: ByItemCode & Period) => itemLedger(db, itemCode, period)),
   'stock:method': onBooks((db, { itemCode }: ByItemCode) => {

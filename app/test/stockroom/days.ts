@@ -1,5 +1,5 @@
 /** Random events with stock. */
-import { type Books, value } from '../../src/core/ledger/books'
+import { type Books, rows, value } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
 import { createItem } from '../../src/core/sales/items'
 import { adjustStock } from '../../src/core/stockroom/adjusting'
@@ -12,9 +12,11 @@ import { locationStock } from '../../src/core/stockroom/holdings'
 import { worthOf } from '../../src/core/stockroom/layers'
 import { createLocation, setDefaultLocation } from '../../src/core/stockroom/locations'
 import { createLot, listLots } from '../../src/core/stockroom/lots'
+import { IS_COUNT } from '../../src/core/stockroom/moves'
 import { placeMove, transferStock } from '../../src/core/stockroom/placing'
 import { stockroomCheck } from '../../src/core/stockroom/room-check'
 import { listStock, stockCheck, stockOf } from '../../src/core/stockroom/stock'
+import { takeBackCount } from '../../src/core/stockroom/taking-back'
 import { setCostMethod, trackItem } from '../../src/core/stockroom/tracking'
 import { unbuild } from '../../src/core/stockroom/unbuilding'
 import { anyPartOf, type Chance, ITEMS, LAST_DAY, POSTING, type RoomDays } from '../chance'
@@ -52,6 +54,14 @@ export const happenings: RoomDays['happenings'] = {
       }
     },
     earns: POSTING,
+  },
+  'a count taken back': {
+    often: 1,
+    happen(db, by) {
+      const counts = rows<{ id: number }>(db, `SELECT id FROM stock_moves m WHERE ${IS_COUNT}`)
+      takeBackCount(db, { moveId: by.pick(counts)?.id ?? 0 })
+    },
+    earns: ['Movement 0 is no count', ...POSTING],
   },
   'a change of costing': {
     often: 1,

@@ -132,7 +132,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['assets', 'write', 'create depreciate countByHand dispose chargeAndDispose void'],
     ['assets', 'write', 'register', 'only reads'],
     ['stock', 'read', 'list check ledger method layers fifo roomCheck'],
-    ['stock', 'write', 'item track untrack adjust setMethod'],
+    ['stock', 'write', 'item track untrack adjust takeBack setMethod'],
     ['loc', 'read', 'list default'],
     ['loc', 'write', 'create setDefault archive stock transfer place'],
     ['lots', 'read', 'list trace expiring'],

@@ -151,8 +151,10 @@ function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, are
 function lastCostOf(db: Books, itemId: number, asOf: string): number | null {
   const last = row<Moved>(
     db,
-    `SELECT qty_milli, value_cents FROM stock_moves
-     WHERE item_id = ? AND moved_on <= ? AND qty_milli > 0 AND value_cents > 0 ORDER BY moved_on DESC, id DESC LIMIT 1`,
+    `SELECT qty_milli, value_cents FROM stock_moves m
+     WHERE item_id = ? AND moved_on <= ? AND qty_milli > 0 AND value_cents > 0 AND takes_back IS NULL
+       AND NOT EXISTS (SELECT 1 FROM stock_moves WHERE item_id = m.item_id AND takes_back = m.id)
+     ORDER BY moved_on DESC, id DESC LIMIT 1`,
     itemId,
     asOf,
   )

@@ -70,7 +70,9 @@ function movingGoods<Move extends NewMove>(
   for (const move of moves) record(move)
   for (const [itemId, [move]] of items) {
     // What a count has found on its day stays, so the costs of what left before go on the last one.
-    const counted = isCount(move) ? { date: lastMoveOn(db, itemId), countedOn: move.moved_on } : {}
+    const counted = isCount(move)
+      ? { date: lastMoveOn(db, itemId), countedOn: laterOf(settling.date, move.moved_on) }
+      : {}
     settleCosts(db, itemId, { ...settling, ...counted })
   }
 }

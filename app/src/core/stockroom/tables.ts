@@ -29,13 +29,18 @@ export const tables: Tables = {
     },
   },
   stock_moves: {
-    // An older version would leave the part of a voided invoice where it is.
-    mustKnow: { 'costs of several invoices in one entry': 'shared_entry_id IS NOT NULL' },
+    mustKnow: {
+      // An older version would leave the part of a voided invoice where it is.
+      'costs of several invoices in one entry': 'shared_entry_id IS NOT NULL',
+      // It would cost the goods as if they had been there, and then got lost.
+      'counts that were taken back': 'takes_back IS NOT NULL',
+    },
     names: [
       ['location_id', 'locations'],
       ['lot_id', 'lots'],
       ['build_id', 'builds'],
       ['shared_entry_id', 'journal_entries'],
+      ['takes_back', 'stock_moves'],
     ],
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -56,6 +61,8 @@ export const tables: Tables = {
       shared_entry_id: 'INTEGER',
       /** Null for what an older version has recorded, until the company is next opened. See `markTransfers`. */
       is_transfer: 'INTEGER',
+      /** The movement of a count that was a mistake, and that this one takes back. */
+      takes_back: 'INTEGER',
     },
     indexes: {
       // The first three also contain the amounts, so that sums for an item, a location or a lot need no rows. The first
@@ -69,6 +76,7 @@ export const tables: Tables = {
       ix_stock_moves_bill: '(bill_id)',
       ix_stock_moves_unmarked: '(id) WHERE is_transfer IS NULL',
       ix_stock_moves_shared: '(shared_entry_id) WHERE shared_entry_id IS NOT NULL',
+      ix_stock_moves_back: '(item_id, takes_back) WHERE takes_back IS NOT NULL',
     },
   },
   /** How items were costed before that was changed: the method, and the last movement that it applies to. */

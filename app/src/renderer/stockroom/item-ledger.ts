@@ -6,7 +6,10 @@ import {
   api,
   button,
   type Column,
+  confirmBox,
   counted,
+  deed,
+  done,
   empty,
   html,
   list,
@@ -33,8 +36,9 @@ const KINDS: Record<string, string> = {
 }
 
 /** The kind of a movement in a word. */
-function whatHappened({ kind, is_transfer, build_id, invoice_id, note, qty_milli }: Move): string {
+function whatHappened({ kind, is_transfer, takes_back, build_id, invoice_id, note, qty_milli }: Move): string {
   if (is_transfer) return 'moved'
+  if (takes_back !== null) return 'taken back'
   if (qty_milli === 0 && invoice_id !== null) return 'cost of sale'
   if (qty_milli === 0 && build_id === null) return 'corrected'
   if (kind === 'return' && qty_milli < 0) return 'taken back'
@@ -42,6 +46,21 @@ function whatHappened({ kind, is_transfer, build_id, invoice_id, note, qty_milli
   if (note === `unbuild ${build_id}`) return 'taken apart'
   if (qty_milli === 0) return 'cost of parts'
   return qty_milli > 0 ? 'built' : 'built in'
+}
+
+/** Whether a movement is a count that still stands. */
+const isCount = ({ id, kind, qty_milli, ...move }: Move, moves: Move[]): boolean =>
+  ['adjust', 'receipt'].includes(kind) &&
+  qty_milli !== 0 &&
+  !move.is_transfer &&
+  (move.bill_id ?? move.invoice_id ?? move.build_id ?? move.takes_back) === null &&
+  !moves.some(({ takes_back }) => takes_back === id)
+
+async function takeBack({ id: moveId, moved_on }: Move, code: string): Promise<void> {
+  const question = `Take back the count of ${code} on ${moved_on}? It will be as if nobody had counted, so count it again if the goods are there.`
+  if (!(await confirmBox(question, { yes: 'Take it back', danger: true }))) return
+  await api('stock:takeBack', { moveId })
+  await done('Taken back.')
 }
 
 /** One movement for all invoices whose cost was corrected together. */
@@ -90,6 +109,12 @@ export const showItemLedger = (stocked: { id: number; code: string }): Promise<v
             { head: 'Value', class: 'n', cell: (move) => signed(move.value_cents, money) },
             { head: 'On hand', class: 'n', cell: (move) => signed(move.runningQty, qty) },
             { head: 'Worth', class: 'n', cell: (move) => signed(move.runningValue, money) },
+            {
+              head: '',
+              class: 'acts',
+              cell: (move) =>
+                isCount(move, moves) && deed('stock:takeBack', 'Take back', () => takeBack(move, item.code), 'sm'),
+            },
           ],
           open: canPlace
             ? (move) =>
