@@ -4,12 +4,14 @@ import { type Closing, closeBooks, closeHistory, reopenBooks } from '../core/clo
 import { monthEnd } from '../core/closing/month-ends'
 import { listReconciliations } from '../core/closing/reconciliations'
 import {
+  correctStatement,
   discardReconciliation,
   finalizeReconciliation,
   fromStatement,
   reopenReconciliation,
   setCleared,
   startReconciliation,
+  statementAsGiven,
 } from '../core/closing/reconciling'
 import {
   deleteRecurring,
@@ -23,11 +25,12 @@ import { postOccurrence, skipOccurrence } from '../core/closing/recurring-postin
 import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
-import { afterReading, type ById, besideBooks, type Engine, onBooks } from './engine'
+import { afterReading, type ById, besideBooks, type Engine, editing, onBooks } from './engine'
 
 export const closing = {
   'recon:list': onBooks((db) => listReconciliations(db)),
   'recon:start': onBooks(startReconciliation),
+  'recon:correct': editing((db, { id }) => statementAsGiven(db, id), correctStatement),
   'recon:status': besideBooks('reconciliationStatus'),
   'recon:clear': onBooks((db, { id, lineId, cleared }: ById & { lineId: number; cleared?: boolean | null }): true => {
     setCleared(db, id, lineId, cleared)

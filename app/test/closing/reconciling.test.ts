@@ -4,6 +4,7 @@ import { commitImport } from '../../src/core/banking/importing'
 import { findDifference } from '../../src/core/closing/difference'
 import { listReconciliations, reconciliationStatus } from '../../src/core/closing/reconciliations'
 import {
+  correctStatement,
   discardReconciliation,
   finalizeReconciliation,
   fromStatement,
@@ -207,6 +208,20 @@ test.each<[what: string, slip: Slip, finds: string, says: string]>([
   const { findings, summary = '' } = findDifference(db, id)
   expect(findings.map(({ kind, confidence }) => `${confidence} ${kind}`).join(', ')).toBe(finds)
   expect([summary, ...findings.map(({ message, fix }) => message + fix)].join(' ')).toContain(says)
+})
+
+test('a mistyped statement is corrected, and keeps the ticks of the lines that it can show', () => {
+  move(50_000, '2026-03-02')
+  move(700, '2026-03-31')
+  const march = start(57_000)
+  tick(march, 0, 1)
+  correctStatement(db, { id: march, closingCents: 50_700 })
+  expect(reconciliationStatus(db, march)).toMatchObject({ balanced: true, clearedCount: 2 })
+  correctStatement(db, { id: march, statementDate: '2026-03-30', closingCents: 50_000 })
+  expect(reconciliationStatus(db, march)).toMatchObject({ balanced: true, clearedCount: 1, unclearedCount: 0 })
+  expect(() => correctStatement(db, { id: march, closingCents: 0.5 })).toThrow('whole cents')
+  finalizeReconciliation(db, march)
+  expect(() => correctStatement(db, { id: march, closingCents: 0 })).toThrow('Re-open it')
 })
 
 test('the difference finder knows what the bank has told and the books lack', () => {

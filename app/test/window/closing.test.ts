@@ -28,11 +28,16 @@ test('a statement is worked through until it balances, or discarded', async ({ p
   await fill('Closing balance', '590.oo')
   await click('Start')
   await sees('“590.oo” is no amount.')
-  await fill('Closing balance', '590')
+  await fill('Closing balance', '950')
   await click('Start')
   await sees('0 ticked, 3 not')
 
   await click('Counter sales')
+  await sees('Out by 50.00')
+  // Two digits were swapped. What is ticked stays ticked.
+  await click('Correct the balances')
+  await fill('Closing balance', '590')
+  await click('Save')
   await sees('Out by 310.00')
   await click('Finish')
   await sees('Not finished yet: still out by 310.00.')

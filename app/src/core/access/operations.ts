@@ -102,7 +102,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['card', 'write', 'squareStart cloverStart', 'opens a page'],
     ['card', 'write', 'connectKey', 'here', 'no key'],
     ['recon', 'read', 'list status'],
-    ['recon', 'write', 'start clear solve finalize reopen discard fromStatement'],
+    ['recon', 'write', 'start correct clear solve finalize reopen discard fromStatement'],
     ['import', 'write', 'pick', 'asks for files'],
     ['import', 'write', 'ofxStatement commit void post ignore ignoreSame ignoreEarly restore'],
     ['import', 'read', 'preview rows batches queue check'],

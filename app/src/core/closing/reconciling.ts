@@ -6,7 +6,7 @@ import { centsFrom, dayFrom } from '../input'
 import { type AccountType, accountById } from '../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
-import { existingReconciliation, isReconcilable, reconciliationStatus } from './reconciliations'
+import { existingReconciliation, isReconcilable, type ReconciliationRow, reconciliationStatus } from './reconciliations'
 
 /**
  * Converts a balance from a statement to the sign that the books use: a credit card's statement shows money owed
@@ -18,6 +18,7 @@ export function fromStatement(accountType: AccountType, amountCents: number): nu
 }
 
 const WHOLE_CENTS = 'Statement balances must be whole cents'
+const NO_DAY = 'Statement date must be YYYY-MM-DD'
 
 export interface NewReconciliation {
   accountId: number
@@ -33,7 +34,7 @@ export function startReconciliation(db: Books, asked: NewReconciliation): number
   if (!account) throw new Error(`No account ${asked.accountId}`)
   const reconciliation = {
     account_id: account.id,
-    statement_date: dayFrom(asked.statementDate, 'Statement date must be YYYY-MM-DD'),
+    statement_date: dayFrom(asked.statementDate, NO_DAY),
     opening_cents: centsFrom(asked.openingCents, WHOLE_CENTS),
     closing_cents: centsFrom(asked.closingCents, WHOLE_CENTS),
   }
@@ -53,12 +54,45 @@ function refuseSecond(db: Books, accountId: number, besides = 0): void {
   }
 }
 
+type Statement = Omit<NewReconciliation, 'accountId'>
+
+/** What somebody has typed of a statement. */
+export function statementAsGiven(db: Books, id: number): Statement {
+  const { statement_date, opening_cents, closing_cents } = existingReconciliation(db, id)
+  return { statementDate: statement_date, openingCents: opening_cents, closingCents: closing_cents }
+}
+
+/** Corrects what was mistyped of a statement. All ticks stay but those of lines after its date. */
+export function correctStatement(db: Books, { id, ...asked }: { id: number } & Partial<Statement>): void {
+  refuseFinished(existingReconciliation(db, id))
+  const { statementDate, openingCents, closingCents } = { ...statementAsGiven(db, id), ...asked }
+  const statement = {
+    statement_date: dayFrom(statementDate, NO_DAY),
+    opening_cents: centsFrom(openingCents, WHOLE_CENTS),
+    closing_cents: centsFrom(closingCents, WHOLE_CENTS),
+  }
+  transact(db, () => {
+    update(db, 'reconciliations', id, statement)
+    change(
+      db,
+      `DELETE FROM cleared_lines WHERE reconciliation_id = ?
+         AND line_id IN (SELECT id FROM journal_lines WHERE dated > ?)`,
+      id,
+      statement.statement_date,
+    )
+  })
+}
+
+function refuseFinished({ status }: ReconciliationRow): void {
+  if (status === 'finalized') {
+    throw new Error('That reconciliation is finished. Re-open it to change what is ticked.')
+  }
+}
+
 /** Ticks or unticks a line. Repeating it changes nothing. */
 export function setCleared(db: Books, reconciliationId: number, lineId: number, cleared: boolean | null = true): void {
   const reconciliation = existingReconciliation(db, reconciliationId)
-  if (reconciliation.status === 'finalized') {
-    throw new Error('That reconciliation is finished. Re-open it to change what is ticked.')
-  }
+  refuseFinished(reconciliation)
   if (!cleared) {
     change(db, 'DELETE FROM cleared_lines WHERE reconciliation_id = ? AND line_id = ?', reconciliation.id, lineId)
     return

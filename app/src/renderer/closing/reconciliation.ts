@@ -4,6 +4,7 @@ import {
   acct,
   api,
   balanceStrip,
+  button,
   confirmBox,
   deed,
   done,
@@ -19,17 +20,20 @@ import {
   money,
   note,
   offer,
+  opens,
   panel,
   toast,
   whenDrawn,
   whileBusy,
 } from '../frame'
+import { correctForm } from './statement-form'
 
 type Status = Answer<'recon:status'>
 type Line = Status['lines'][number]
 type Causes = Answer<'recon:solve'>
 
-export async function reconciliation({ id, code, name }: Answer<'recon:list'>[number]) {
+export async function reconciliation(listed: Answer<'recon:list'>[number]) {
+  const { id, code, name } = listed
   const parts = inParts(async (part) => (await api('recon:status', { id, ...part })).lines)
   let status = await api('recon:status', { id, limit: 0 })
   let causes: Causes | null = null
@@ -62,6 +66,7 @@ export async function reconciliation({ id, code, name }: Answer<'recon:list'>[nu
 
   return {
     buttons: html`${deed('recon:discard', 'Discard', () => discard(id), 'danger')}
+      ${button('Correct the balances', opens(correctForm, listed))}
       ${deed('recon:solve', 'Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
     body: html`${note(html`Tick every transaction that appears on your statement. An entry that was corrected or reversed cancels out
         with its reversal: tick both. When "Out by" reaches zero the account is reconciled and you can finish. If it will

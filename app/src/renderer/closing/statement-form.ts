@@ -1,0 +1,92 @@
+/** The dialogs in which the date and the balances of a statement are typed, and corrected. */
+import type { Answer } from '../../api'
+import {
+  accountsOf,
+  amountField,
+  api,
+  byId,
+  dateField,
+  editing,
+  form,
+  html,
+  note,
+  read,
+  selectField,
+  state,
+  usualBank,
+} from '../frame'
+
+type Listed = Answer<'recon:list'>[number]
+
+/**
+ * Converts a balance between the books and a statement. For money owed, a statement shows a positive number and the
+ * books a negative one.
+ */
+const onStatement = (accountId: number | null, cents: number): number =>
+  accountsOf('liability').some(({ id }) => id === accountId) ? 0 - cents : cents
+
+const ABOUT_CARDS = html`On a credit card, type what you <b>owe</b> as a positive number. The signs are handled for you.`
+
+export async function startForm(before: Listed[], accountId?: number): Promise<number | null> {
+  const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
+  const typed = {
+    accountId: selectField('Account', byId(accounts), accountId ?? usualBank()?.id),
+    statementDate: dateField('Statement date'),
+    openingCents: amountField('Opening balance', 0, {
+      blank: 0,
+      hint: !before.length && 'The first time, leave it at 0.00, and tick what your books began with.',
+    }),
+    closingCents: amountField('Closing balance', 0, { blank: 0 }),
+  }
+  // The opening balance is the closing balance of the last reconciliation.
+  const goOn = () => {
+    const last = before.find(({ account_id }) => account_id === typed.accountId.value)
+    typed.openingCents.value = onStatement(typed.accountId.value, last?.closing_cents ?? 0)
+  }
+  goOn()
+  typed.accountId.whenChanged(goOn)
+  return form({
+    title: 'Start a reconciliation',
+    body: html`<div class="row2">${typed.accountId} ${typed.statementDate}</div>
+      <div class="row2">${typed.openingCents} ${typed.closingCents}</div>
+      ${note(ABOUT_CARDS)}`,
+    yes: 'Start',
+    submit() {
+      const { openingCents, closingCents, ...statement } = read(typed)
+      return api('recon:start', {
+        ...statement,
+        openingCents: onStatement(statement.accountId, openingCents),
+        closingCents: onStatement(statement.accountId, closingCents),
+      })
+    },
+    done: 'Started. Tick what your statement shows.',
+  })
+}
+startForm.comesTo = 'recon:start' as const
+
+/** Corrects the open reconciliation, which keeps its ticks. */
+export async function correctForm({ id, account_id, ...was }: Listed): Promise<void> {
+  const typed = {
+    statementDate: dateField('Statement date', was.statement_date),
+    openingCents: amountField('Opening balance', onStatement(account_id, was.opening_cents), { blank: 0 }),
+    closingCents: amountField('Closing balance', onStatement(account_id, was.closing_cents), { blank: 0 }),
+  }
+  const edit = editing(() => {
+    const { openingCents, closingCents, ...statement } = read(typed)
+    return {
+      ...statement,
+      openingCents: onStatement(account_id, openingCents),
+      closingCents: onStatement(account_id, closingCents),
+    }
+  }, typed)
+  await form({
+    title: 'What the statement says',
+    body: html`${typed.statementDate}
+      <div class="row2">${typed.openingCents} ${typed.closingCents}</div>
+      ${note(ABOUT_CARDS)}`,
+    yes: 'Save',
+    submit: () => edit.save((changes) => api('recon:correct', { id, ...changes })),
+    done: 'Saved. Your ticks are still there.',
+  })
+}
+correctForm.comesTo = 'recon:correct' as const
