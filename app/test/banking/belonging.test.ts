@@ -454,7 +454,19 @@ test('a payment that was recorded more than a month late is known by its name, u
   expect(doubtsAbout(db, { rowId: 2, categoryCode: '5000' })).toEqual([expect.stringContaining('counts twice')])
 })
 
-test('a slip that was recorded late is known from the day on which its last payment came in', () => {
+test('a payment that waits to be banked is known from the date of its invoice, unless another one is open', () => {
+  const held = { date: '2026-04-30', amount: 55_500, depositAccountCode: '1100' }
+  const [invoiceId, open] = [invoiceFor('Martha Alder', 55_500), invoiceFor('Birch Estate', 55_500)]
+  const payment = recordPayment(db, { invoiceId, ...held })
+  bring([
+    ['2026-03-04', 'DEPOSIT', 55_500],
+    ['2026-03-05', 'ALDER M TRANSFER', 55_500],
+    ['2026-03-06', 'DEPOSIT', 55_500],
+  ])
+  expect(seen()).toEqual([['invoice', open], ['deposit', payment], null])
+})
+
+test('a slip that was recorded late is known from the date of its invoices', () => {
   const paymentIds = ['Miller', 'Elm Court'].map((name, at) => {
     const payment = { date: `2026-03-1${at}`, amount: 30_000, depositAccountCode: '1100' }
     return recordPayment(db, { invoiceId: invoiceFor(name, 30_000), ...payment })

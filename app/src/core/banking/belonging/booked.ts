@@ -25,15 +25,15 @@ interface BookedLine {
   memo: string
   /** The reference of the bill payment that made the entry. */
   written: string | null
-  /** For a slip: when its last payment came in. */
+  /** For a slip: the date of the last invoice on it, or of its payment if that came earlier. */
   heldSince: string | null
   /** For a payment: the date of the invoice or bill that it settles. */
   owedSince: string | null
 }
 
 /**
- * Whether the payments on a slip were waiting to be banked when the bank got as much, or what a payment settles was still
- * open. Only a row that waits for review is compared so widely, since a person decides about it.
+ * Whether what a slip or a payment has settled was still open when the bank moved as much. Only a row that waits for
+ * review is compared so widely, since a person decides about it.
  */
 const wasOpen = (entry: Omit<BookedLine, 'amount' | 'entryId' | 'written'>, movement: Movement): boolean => {
   const { day, heldSince } = entry
@@ -55,8 +55,9 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       db,
       `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo,
          (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written,
-         (SELECT MAX(paid_date) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
-            JOIN payments p ON p.id = s.payment_id WHERE d.entry_id = e.id) AS heldSince,
+         (SELECT MAX(MIN(issue_date, paid_date)) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
+            JOIN payments p ON p.id = s.payment_id JOIN invoices i ON i.id = p.invoice_id
+          WHERE d.entry_id = e.id) AS heldSince,
          ${OWED_SINCE} AS owedSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
