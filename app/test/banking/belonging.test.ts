@@ -424,6 +424,21 @@ test('a cheque is known by its number when it is cashed, however late', () => {
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
+test('a part is known by a name that the bank shortens, and asked about where it would be income', () => {
+  const [half, list] = [invoiceFor('Samuel Brandt', 125_000), invoiceFor('Northside Insurance Fund', 321_540)]
+  bring([
+    ['2026-03-20', 'DEP S BRANDT FIRST HALF', 62_500],
+    ['2026-03-20', 'NORTHSIDE INS FUND LIST 7', 320_000],
+    ['2026-03-21', 'M BRANDT', 60_000],
+    ['2026-03-21', 'NORTHSIDE BAKERY', 50],
+    ['2026-03-22', 'S BRANDT, CROWN AND ALL', 70_000],
+  ])
+  expect(seen()).toEqual([['invoice', half], ['invoice', list], null, null, null])
+  expect(doubtsAbout(db, { rowId: 5, categoryCode: '4000' })).toEqual([
+    expect.stringMatching(/^Samuel Brandt still owes 1250\.00/),
+  ])
+})
+
 test('so is one that was only written down in the journal', () => {
   const written = ['Cheque 1044, Precision Lab', 'Check no. 1045'].map((memo) => typed(memo, 32_000, '2026-07-28'))
   bring([

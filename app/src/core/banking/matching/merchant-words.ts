@@ -18,11 +18,19 @@ export function sharedWords(text: string, other: string): string[] {
   return [...new Set(words(other))].filter((word) => known.has(word))
 }
 
-/** Whether a text contains all words of a name. */
-export function namesWhole(text: string, name: string): boolean {
-  const parts = words(name)
-  return parts.length > 0 && sharedWords(name, text).length === new Set(parts).size
-}
+/** Whether a text contains all words of a name, of which it may shorten all but one. */
+export const namesWhole = (text: string, name: string): boolean => hasName(namesSaid(text), words(name))
+
+/** All that may name somebody in a text, also the initials of first names. */
+export const namesSaid = (text: string): ReadonlySet<string> =>
+  new Set([...partsSaid(text), ...(text.toLowerCase().match(/\b[a-z]\b/g) ?? [])])
+
+/** Whether the words of a name are in what a text says. Banks write "S BRANDT" for Samuel Brandt, and "INS" for insurance. */
+export const hasName = (said: ReadonlySet<string>, name: string[]): boolean =>
+  name.some((word) => said.has(word)) && name.every((word) => said.has(word) || isShortened(word, said))
+
+const isShortened = (word: string, said: ReadonlySet<string>): boolean =>
+  [...said].some((part) => part.length !== 2 && word.startsWith(part))
 
 /**
  * Whether a text contains the number of a document, however the bank has written it: "INV-1007" is in "MILLER INV
