@@ -145,7 +145,7 @@ test('a press made twice in haste neither closes nor confirms what the first has
 })
 
 test('a record that somebody else has changed meanwhile is shown as it is, beside the refusal', async ({ program }) => {
-  const { click, press, sees, rows, ask } = program
+  const { click, press, sees, hides, rows, ask } = program
   await program.createCompany()
   const customerId = await ask('customers:create', { name: 'Harbour Rowing Club' })
   const lines = [{ description: 'Breakfast', unitPrice: 900, revenueAccountCode: '4000' }]
@@ -163,6 +163,7 @@ test('a record that somebody else has changed meanwhile is shown as it is, besid
   await ask('invoices:payment', { invoiceId: id, date: '2026-03-31', amount: 900 })
   await click('Record')
   await sees('What is owed on this invoice has changed meanwhile')
+  await hides('Record 0.00')
   await press('Escape')
   await sees('Status paid')
   await press('Escape')
