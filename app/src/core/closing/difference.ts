@@ -3,7 +3,7 @@ import { type Books, rows } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { IS_OPENING } from '../ledger/opening-balances'
 import type { Facts, Finding } from './findings'
-import { leftAtBank } from './left-at-bank'
+import { datedLater, leftAtBank } from './left-at-bank'
 import {
   previousReconciliation,
   type ReconcilableLine,
@@ -34,6 +34,7 @@ export function findDifference(db: Books, reconciliationId: number): DifferenceR
     ...plain,
     ...(plain.length || unclearedCount > PAIRED_MAX ? [] : untickedTogether(db, facts)),
     ...leftAtBank(db, facts),
+    ...datedLater(db, facts),
     ...transposed(facts),
     ...wrongSide(facts),
     ...reversedSince(db, facts),

@@ -1,4 +1,4 @@
-/** Finds what the bank has told since the last statement and the books lack, where a statement is out by just that. */
+/** Finds what the bank has told since the last statement and the books lack, or have only on a later day. */
 import { type Books, rows } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import type { Facts, Finding } from './findings'
@@ -11,6 +11,31 @@ interface ToldRow {
   isWaiting: 0 | 1
 }
 
+/** What is on the statement by the bank's date, while the books have it after that. */
+export function datedLater(db: Books, { reconciliation, difference }: Facts): Finding[] {
+  const { account_id, statement_date } = reconciliation
+  const late = rows<{ date: string; description: string; amount: number; booked: string }>(
+    db,
+    `SELECT txn_date AS date, description, amount_cents AS amount, entry_date AS booked
+     FROM bank_rows r JOIN journal_entries e ON e.id = r.entry_id
+     WHERE account_id = @account_id AND txn_date > @since AND txn_date <= @statement_date
+       AND entry_date > @statement_date AND same_row_id IS NULL
+     ORDER BY txn_date, r.id`,
+    { account_id, statement_date, since: lastStatement(db, reconciliation) },
+  )
+  const sum = sumOf(late, ({ amount }) => amount)
+  return late.map(({ date, description, amount, booked }) => ({
+    kind: 'dated_later',
+    confidence: amount === difference || sum === difference ? 'high' : 'medium',
+    amount,
+    message: `${date} ${description} for ${plainMoney(Math.abs(amount))} is on this statement, but your books have it only on ${booked}.`,
+    fix: "Take it back in your books and record it with the bank's date, then come back.",
+  }))
+}
+
+const lastStatement = (db: Books, { account_id, statement_date }: Facts['reconciliation']): string =>
+  previousReconciliation(db, account_id, statement_date)?.statement_date ?? ''
+
 export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Finding[] {
   const { account_id, statement_date } = reconciliation
   const told = rows<ToldRow>(
@@ -19,7 +44,7 @@ export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Fi
      WHERE account_id = @account_id AND txn_date > @since AND txn_date <= @statement_date
        AND status <> 'posted' AND entry_id IS NULL AND same_row_id IS NULL
      ORDER BY txn_date, id`,
-    { account_id, statement_date, since: previousReconciliation(db, account_id, statement_date)?.statement_date ?? '' },
+    { account_id, statement_date, since: lastStatement(db, reconciliation) },
   )
   const alone = told.filter(({ amount }) => amount === difference)
   const waiting = told.filter(({ isWaiting }) => isWaiting)
