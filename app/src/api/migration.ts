@@ -8,6 +8,7 @@ import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import type { ChosenFiles } from '../core/migration/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif-import'
 import type { IifFile } from '../core/migration/iif-plan'
+import { takeBackIif } from '../core/migration/iif-taking-back'
 import { afterReading, besideBooks, type Engine, onBooks, reachingOut } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
@@ -41,6 +42,10 @@ export const migration = {
     const path = chosenPath(given)
     const plan = await readBeside(db, 'planIifFile', { path, accountMap })
     return inTurns(db, applyIif(db, plan, basename(path)))
+  }),
+  'iif:takeBack': reachingOut(async (db, { path }: IifFile) => {
+    const plan = await readBeside(db, 'planIifFile', { path: chosenPath(path) })
+    return inTurns(db, takeBackIif(db, plan))
   }),
   'iif:history': onBooks((db) => iifHistory(db)),
 }

@@ -2,6 +2,7 @@
 import { type Books, transact } from '../../src/core/ledger/books'
 import { applyIif } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
+import { takeBackIif } from '../../src/core/migration/iif-taking-back'
 import { readIifTransactions } from '../../src/core/migration/iif-transactions'
 import { atOnce } from '../books'
 import { type Chance, POSTING, type RoomDays } from '../chance'
@@ -40,6 +41,10 @@ export const happenings: RoomDays['happenings'] = {
       // A refused transaction may succeed the second time, for example a payment whose invoice came later in the file.
       if (faults.length > 0 || again > failed.length) {
         throw new Error(`${JSON.stringify(faults)}, and ${again} came in twice`)
+      }
+      return () => {
+        const { failed } = transact(db, () => atOnce(db, takeBackIif(db, planIif(db, readIifTransactions(file)))))
+        if (failed.length > 0) throw new Error(`Could not be taken back: ${JSON.stringify(failed)}`)
       }
     },
   },

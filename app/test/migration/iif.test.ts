@@ -10,6 +10,7 @@ import { buildPlan } from '../../src/core/migration/cutover-plan'
 import { type AccountMap, accountMatcher } from '../../src/core/migration/iif-accounts'
 import { applyIif, iifHistory } from '../../src/core/migration/iif-import'
 import { planIif } from '../../src/core/migration/iif-plan'
+import { takeBackIif } from '../../src/core/migration/iif-taking-back'
 import { readIifTransactions } from '../../src/core/migration/iif-transactions'
 import { listBills } from '../../src/core/purchasing/bills'
 import { listInvoices } from '../../src/core/sales/invoices'
@@ -155,6 +156,31 @@ test('what came over with the company is in already, also if a part of it has be
   expect(plan(fileOf(...others)).early).toEqual({ count: 2, until: '2026-03-13' })
   setLockDate(db, '2026-03-13')
   expect(plan(fileOf(...others)).rows.map(({ status }) => status)).toEqual(['problem', 'ready', 'problem'])
+})
+
+test('what came in by mistake goes back, paid or not, and can come in again', () => {
+  const file = fileOf(
+    transaction(['Cash in Bank 20', 'Sales -20']),
+    transaction(['Accounts Receivable 100', 'Sales -100'], { type: 'INVOICE', name: 'Ann' }),
+    transaction(['Undeposited Funds 100', 'Accounts Receivable -100'], { type: 'PAYMENT', name: 'Ann' }),
+    transaction(['Cash in Bank 100', 'Undeposited Funds -100'], { type: 'DEPOSIT', name: 'Ann' }),
+    transaction(['Accounts Payable -30', 'Rent 30'], { type: 'BILL', name: 'Mill', number: 'M-7' }),
+    transaction(['Cash in Bank -30', 'Accounts Payable 30'], { type: 'BILLPMT', name: 'Mill', number: '1001' }),
+  )
+  const balances = () =>
+    rows(
+      db,
+      'SELECT account_id, SUM(debit_cents - credit_cents) AS cents FROM journal_lines GROUP BY 1 HAVING cents <> 0',
+    )
+  const { imported } = apply(file)
+  const before = balances()
+  const [mistake] = rows<{ id: number }>(db, "SELECT id FROM journal_entries WHERE source = 'iif'")
+  reverseEntry(db, mistake?.id ?? 0, { date: '2026-03-14' })
+  expect(plan(file)).toMatchObject({ ready: 0, imported })
+  expect(atOnce(db, takeBackIif(db, plan(file)))).toEqual({ takenBack: imported, failed: [] })
+  expect(balances()).toEqual([])
+  expect(apply(file)).toMatchObject({ imported, failed: [] })
+  expect(balances()).toEqual(before)
 })
 
 test('equal sales without a number are as many as there are, and one with a number is one', () => {

@@ -47,11 +47,15 @@ export const happenings: RoomDays['happenings'] = {
       const [itemCode, date] = [by.pick(ITEMS), by.day()]
       const countedMilli = by.pick([0, by.below(9000)])
       const unitCost = by.pick([null, by.below(900)])
+      const last = () => value<number>(db, `SELECT MAX(id) FROM stock_moves m WHERE ${IS_COUNT}`) ?? 0
+      const before = last()
       adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost })
-      const { onHand, value } = stockOf(db, itemCode, date)
-      if (onHand !== countedMilli || (countedMilli === 0 && value !== 0)) {
-        throw new Error(`${countedMilli} counted of ${itemCode}, and the books then hold ${onHand}, worth ${value}`)
+      const { onHand, value: worth } = stockOf(db, itemCode, date)
+      if (onHand !== countedMilli || (countedMilli === 0 && worth !== 0)) {
+        throw new Error(`${countedMilli} counted of ${itemCode}, and the books then hold ${onHand}, worth ${worth}`)
       }
+      const moveId = last()
+      return moveId > before ? () => takeBackCount(db, { moveId }) : undefined
     },
     earns: POSTING,
   },

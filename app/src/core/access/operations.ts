@@ -149,7 +149,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['qb', 'write', 'pick', 'asks for files'],
     ['qb', 'write', 'read apply'],
     ['iif', 'write', 'pick', 'asks for files'],
-    ['iif', 'write', 'apply'],
+    ['iif', 'write', 'apply takeBack'],
     ['iif', 'read', 'preview history'],
   ],
   chart: [

@@ -141,6 +141,16 @@ const orReplacing = (name: string): string => `
   UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id
   UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id WHERE e.replaces IS NOT NULL`
 
+/** The entry that stands in the place of one by now, perhaps itself; null where that was reversed. */
+export const standingFor = (db: Books, entryId: number | null): number | null =>
+  value(
+    db,
+    `WITH RECURSIVE ${withReplacements('SELECT ?')}
+     SELECT id FROM posted p WHERE id IS NOT NULL
+       AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE replaces = p.id OR reverses_id = p.id)`,
+    entryId,
+  )
+
 /**
  * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most
  * entries do none of that, which is seen at once.

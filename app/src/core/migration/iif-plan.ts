@@ -24,6 +24,7 @@ export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date
   /** What will be posted if it is ready, and the word for that. */
   becomes?: Posting['kind']
   plan?: Posting
+  /** Missing if it is neither ready nor imported. */
   hash?: string
 }
 
@@ -43,6 +44,8 @@ export interface IifPlan {
   duties: Partial<Duties>
   ready: number
   skipped: number
+  /** How many of the skipped have come in with an IIF file, and can be taken back. */
+  imported: number
   refused: number
   /**
    * The last day of the books that the company came over from, and how many of those that are ready are not later. The
@@ -75,9 +78,8 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     const fault = faultOf(transaction)
     if (fault || !date) return { status: 'problem', why: fault }
     const hash = hashOf(transaction)
-    if (ready.has(hash) || isImported(db, hash)) {
-      return { status: 'skip', why: 'already imported' }
-    }
+    if (isImported(db, hash)) return { status: 'skip', why: 'already imported', hash }
+    if (ready.has(hash)) return { status: 'skip', why: 'already imported' }
     if (hasComeOver(transaction)) return { status: 'skip', why: 'already in: it came over with the company' }
     if (date <= opening && date <= closed) {
       return {
@@ -112,6 +114,7 @@ export function planIif(db: Books, { transactions, problems }: IifRead, { accoun
     duties: dutiesChosen(chartWithDuties(db), accountMap ?? {}),
     ready: count('ready'),
     skipped: count('skip'),
+    imported: rows.filter(({ status, hash }) => status === 'skip' && hash).length,
     refused: count('problem'),
     early: {
       count: rows.filter(({ status, date }) => status === 'ready' && date !== null && date <= opening).length,

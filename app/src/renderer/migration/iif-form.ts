@@ -7,8 +7,11 @@ import {
   accountField,
   api,
   button,
+  confirmBox,
   counted,
   type Drawable,
+  deed,
+  done,
   follow,
   form,
   here,
@@ -51,15 +54,25 @@ export async function iifImportForm(): Promise<void> {
       return [name, field.whenChanged(({ valueIfAny }) => mean(name, valueIfAny))]
     }),
   )
-  const takeBack = (name: string) => {
+  const unpick = (name: string) => {
     const field = fields.get(name)
     if (field) field.value = null
+  }
+  async function takeBack(): Promise<void> {
+    const question = `Take back the ${counted(plan.imported, 'transaction')} that came in with ${file?.name}? They are voided or reversed, and the file can come in again.`
+    if (!(await confirmBox(question, { yes: 'Take them back', danger: true }))) return
+    const { takenBack, failed } = await api('iif:takeBack', { path: asked.path })
+    const words = `Took back ${counted(takenBack, 'transaction')}.`
+    await done(failed[0] ? { warning: `${words} ${failed.length} could not go: ${failed[0].why}` } : words)
+    plan = await api('iif:preview', asked)
+    follow()
+    await planned.refresh()
   }
   const draw = () =>
     importPreview({
       ...plan,
       become: kindsOf(plan),
-      asked: html`${earlyNote(plan)} ${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, takeBack)}`,
+      asked: html`${importedNote(plan, takeBack)} ${earlyNote(plan)} ${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, unpick)}`,
       columns: [
         { head: 'Line', class: 'mono', cell: ({ line }) => line },
         { head: 'What', cell: ({ type }) => type.toLowerCase() },
@@ -98,6 +111,13 @@ function kindsOf({ rows }: Plan): string {
   for (const { becomes } of rows) if (becomes) counts.set(becomes, (counts.get(becomes) ?? 0) + 1)
   return [...counts].map(([kind, count]) => `${count} ${WORDS[kind][count === 1 ? 0 : 1]}`).join(', ') || 'nothing'
 }
+
+const importedNote = ({ imported }: Plan, takeBack: () => Promise<void>): Markup | false =>
+  imported > 0 &&
+  note(
+    html`<b>${counted(imported, 'transaction', 'transactions')} of this file came in before.</b> If that was a mistake:
+      ${deed('iif:takeBack', 'Take them back', takeBack, 'sm')}`,
+  )
 
 const earlyNote = ({ early: { count, until } }: Plan): Markup | false =>
   count > 0 &&
