@@ -104,8 +104,10 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   await fill('Name', 'Van')
   await fill('What kind', 'A bill from a vendor')
   await fill('Their reference', 'POL-88')
-  await fill('How often', 'Every year')
+  // It recurs on the day of its start, also for somebody who changes their mind.
   await fill('Starting', '1/31/26')
+  await fill('How often', 'Every week')
+  await fill('How often', 'Every year')
   await fill('Stop after, optional', '12/1/26')
   await fill('Account', '6700')
   await fill('Amount', '120')

@@ -86,9 +86,10 @@ recurringForm.comesTo = 'recurring:create' as const
 function scheduleFields() {
   const frequency = selectField('How often', FREQUENCIES)
   const isByWeek = () => frequency.value === 'weekly' || frequency.value === 'fortnightly'
-  const dayOfMonth = optional(numberField('On which day', 1, { placeholder: '1 to 31', disabled: isByWeek }))
+  let usualDay = 1
+  const dayOfMonth = optional(numberField('On which day', usualDay, { placeholder: '1 to 31', disabled: isByWeek }))
   frequency.whenChanged(() => {
-    dayOfMonth.value = isByWeek() ? null : (dayOfMonth.valueIfAny ?? 1)
+    dayOfMonth.value = isByWeek() ? null : (dayOfMonth.valueIfAny ?? usualDay)
   })
   const startDate = dateField('Starting')
   let isDayChosen = false
@@ -97,8 +98,8 @@ function scheduleFields() {
   })
   // Or what starts on the 5th would be due on the 1st, and this month's would be missing.
   startDate.whenChanged(() => {
-    const day = Number(startDate.valueIfAny?.slice(-2))
-    if (day && !isDayChosen && !isByWeek()) dayOfMonth.value = day
+    usualDay = Number(startDate.valueIfAny?.slice(-2)) || usualDay
+    if (!isDayChosen && !isByWeek()) dayOfMonth.value = usualDay
   })
   const earliest = () => startDate.valueIfAny
   return {
