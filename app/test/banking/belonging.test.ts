@@ -19,6 +19,7 @@ import { createCustomer } from '../../src/core/customers/customers'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, update, value } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
 import { accountFor } from '../../src/core/ledger/own-accounts'
 import { createPayRun } from '../../src/core/payroll/pay-runs'
@@ -422,6 +423,20 @@ test('a cheque is known by its number when it is cashed, however late', () => {
     ['2026-04-28', 'CHECK 001044', -12_345],
   ])
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
+})
+
+test('money of a closed month that was recorded after it is asked about before its row is posted', () => {
+  bring([
+    ['2026-03-10', 'PETROL', -50_000],
+    ['2026-03-12', 'PETROL', -5000],
+  ])
+  setLockDate(db, '2026-03-31')
+  typed('Fuel of March', 50_000, '2026-05-14')
+  expect(seen()).toEqual([null, null])
+  expect([1, 2].map((rowId) => doubtsAbout(db, { rowId, categoryCode: '6950' }))).toEqual([
+    [expect.stringMatching(/^Your books have exactly this on 2026-05-14/)],
+    [],
+  ])
 })
 
 test('a part is known by a name that the bank shortens, and asked about where it would be income', () => {
