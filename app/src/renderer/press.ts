@@ -29,10 +29,12 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
   try {
     await action()
   } catch (failure) {
+    const { isUnanswered } = failure as Failure
     // A host that has not answered may not answer the refresh either, and the person has waited long enough.
-    if ((failure as Failure).isUnanswered) showFailure(failure, sheet)
+    if (isUnanswered) showFailure(failure, sheet)
     await refreshAfter(failure, pressed)
-    showFailure(failure, sheet)
+    // A sheet that was drawn again has lost the words. A second notice would seem to be about what came after.
+    if (!isUnanswered || sheet?.checkVisibility()) showFailure(failure, sheet)
   } finally {
     atWork.ariaBusy = null
   }
