@@ -72,7 +72,8 @@ const invoiceFor = (customer: string, amount: number, issueDate = '2026-03-01'):
 }
 
 const billOf = (vendor: string, amount: number, reference = ''): number => {
-  const vendorId = createVendor(db, { name: vendor })
+  const known = value<number>(db, 'SELECT id FROM vendors WHERE name = ?', vendor)
+  const vendorId = known ?? createVendor(db, { name: vendor })
   const lines = [{ accountCode: '6990', amount }]
   const id = createBill(db, { vendorId, reference, billDate: '2026-03-01', lines })
   enterBill(db, id)
@@ -494,6 +495,27 @@ test('a payment that waits to be banked is known from the date of its invoice, u
     ['2026-03-06', 'DEPOSIT', 55_500],
   ])
   expect(seen()).toEqual([['invoice', open], ['deposit', payment], null])
+})
+
+test('one sum from the bank is known as the payments that were recorded one by one', () => {
+  for (const [amount, date] of [
+    [234_015, '2026-03-09'],
+    [111_540, '2026-03-09'],
+    [90_000, '2026-03-10'],
+  ] as const) {
+    payBill(db, { billId: billOf('Northport Lumber', amount, `${amount}`), date, amount })
+  }
+  for (const amount of [5000, 7000])
+    recordPayment(db, { invoiceId: invoiceFor('Elm', amount), date: '2026-03-09', amount })
+  bring([
+    ['2026-03-10', 'NORTHPORT LUMBER', -345_555],
+    ['2026-03-10', 'NORTHPORT LUMBER', -324_015],
+    ['2026-03-11', 'ELM', 12_000],
+  ])
+  expect(seen()).toEqual([['payments', 2, 4], null, ['payments', 8, 10]])
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '5000' })).toEqual([
+    'This looks like 2 payments to Northport Lumber on 2026-03-09. Posted here, it counts twice: set it aside instead.',
+  ])
 })
 
 test('a slip that was recorded late is known from the date of its invoices', () => {

@@ -175,9 +175,8 @@ async function post(row: Row, choice: AccountChoice): Promise<void> {
 async function setAside({ id: rowId, belongsTo }: Row): Promise<void> {
   if (belongsTo?.isInBooks) {
     const { kind, entryId, ids, name } = belongsTo
-    const known =
-      kind === 'row' ? { sameRowId: ids[0] } : kind === 'opening' ? { reason: `It is ${name}.` } : { entryId }
-    await api('import:ignore', { rowId, ...known })
+    const known = entryId === null ? { reason: `In the books as ${name}.` } : { entryId }
+    await api('import:ignore', { rowId, ...(kind === 'row' ? { sameRowId: ids[0] } : known) })
     return done(kind === 'row' ? 'Set aside: the other one stays.' : 'Set aside: your books have it.')
   }
   const reason = await ask('Why is this one being set aside? A transfer, a duplicate, already typed by hand?')

@@ -3,7 +3,7 @@
  * such as an invoice. `belongings` reads from top to bottom as the questions are asked.
  */
 import { counted } from '../../counted'
-import { groupedBy } from '../../grouping'
+import { type Group, groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
 import { type HeldPayment, listUndeposited } from '../../sales/undeposited'
 import type { BankRow } from '../bank-rows'
@@ -18,11 +18,12 @@ import { bouncedPayments, owedBills, owedCredits, owedInvoices, owedVendorCredit
 import { namingParties } from './known-parties'
 import { rowsBeforeOpening } from './opening-balance'
 import { partPayments } from './part-payments'
+import { type Recorded, recordedApart } from './recorded-apart'
 import { severalInvoices } from './several-invoices'
 import { type HeldMoney, heldMoney, payoutOf, saysDeposit, saysPayout, slipsFor, totalOf } from './slips'
 
 export interface Belonging extends Pick<Counterpart, 'name' | 'entryId'> {
-  kind: Counterpart['kind'] | 'invoices'
+  kind: Counterpart['kind'] | 'invoices' | 'payments'
   /** What the row belongs to: one thing, or several payments that were taken to the bank together. */
   ids: number[]
   /** Whether the money is in the books already, so that the row is only set aside. */
@@ -64,6 +65,7 @@ export function belongings(db: Books, asked?: BankRow): Map<number, Belonging> {
   const ofOthers = new Set(namingParties(db, left(byChance)))
   const open = left(rows).filter((row) => !ofOthers.has(row))
   answer(likeliest(open, money), asItself)
+  answer(recordedApart(db, left(rows)), asPayments)
   // These are less likely than a single thing of the same amount, also where their rows came earlier.
   const atBank = rows.filter(isAtBank)
   answer(severalInvoices(left(atBank), money.owed), asSeveral)
@@ -203,6 +205,15 @@ const asItself = ({ kind, id, name, entryId }: Counterpart): Belonging => ({
 })
 
 const asPart = (document: Counterpart): Belonging => ({ ...asItself(document), name: `a part of ${document.name}` })
+
+/** Each has an entry of its own, so there is none that has the money of the whole row. */
+const asPayments = (payments: Group<Recorded>): Belonging => ({
+  kind: 'payments',
+  ids: payments.map(({ entryId }) => entryId),
+  name: `${payments.length} payments ${payments[0].amount < 0 ? 'to' : 'of'} ${payments[0].party} on ${payments[0].day}`,
+  entryId: null,
+  isInBooks: true,
+})
 
 function asSeveral(invoices: Counterpart[]): Belonging {
   const numbers = invoices.map(({ called }) => called)
