@@ -73,7 +73,7 @@ const LISTS = ['ACCNT', 'CUST', 'VEND', 'INVITEM', 'EMP', 'OTHERNAME', 'CLASS']
 /** Says why a file has no transactions, and what to do. An empty plan would not help anybody. */
 const whyNone = (kinds: Set<string>): string =>
   LISTS.some((kind) => kinds.has(kind))
-    ? 'this file holds lists, and no transactions. Lists come over with a whole company, “From QuickBooks”'
+    ? 'this file holds lists, and no transactions. Lists come over with a whole company: create a new one, and press “From QuickBooks” on its chart of accounts'
     : 'no row begins with TRNS, as every transaction of an IIF file does. Export the file once more, as IIF'
 
 const withoutEnd = (which: string, { line }: IifTransaction): RowProblem => ({

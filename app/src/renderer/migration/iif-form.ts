@@ -12,6 +12,7 @@ import {
   type Drawable,
   deed,
   done,
+  type Field,
   follow,
   form,
   here,
@@ -47,13 +48,18 @@ export async function iifImportForm(): Promise<void> {
     // The field disappears once its account is assigned, so the next one gets the focus.
     if (document.activeElement === document.body) fields.get(plan.unknownAccounts[0]?.name ?? '')?.focus()
   }
-  const fields = new Map(
-    plan.unknownAccounts.map(({ name, rows }) => {
-      const caption = `${name} (${counted(rows, 'row')})`
-      const field = optional(accountField(caption, null, state.accounts, { placeholder: 'Pick an account' }))
-      return [name, field.whenChanged(({ valueIfAny }) => mean(name, valueIfAny))]
-    }),
-  )
+  /** The fields for the accounts that were asked about. More may be once transactions are taken back. */
+  const fields = new Map<string, Field<string | null>>()
+  function fieldFor({ name, rows }: Plan['unknownAccounts'][number]): Field<string | null> {
+    const caption = `${name} (${counted(rows, 'row')})`
+    const field =
+      fields.get(name) ??
+      optional(accountField(caption, null, state.accounts, { placeholder: 'Pick an account' })).whenChanged(
+        ({ valueIfAny }) => mean(name, valueIfAny),
+      )
+    fields.set(name, field)
+    return field
+  }
   const unpick = (name: string) => {
     const field = fields.get(name)
     if (field) field.value = null
@@ -72,7 +78,7 @@ export async function iifImportForm(): Promise<void> {
     importPreview({
       ...plan,
       become: kindsOf(plan),
-      asked: html`${importedNote(plan, takeBack)} ${earlyNote(plan)} ${unknownPanel(plan, (name) => fields.get(name))} ${pickedPanel(asked.accountMap, unpick)}`,
+      asked: html`${importedNote(plan, takeBack)} ${earlyNote(plan)} ${unknownPanel(plan, fieldFor)} ${pickedPanel(asked.accountMap, unpick)}`,
       columns: [
         { head: 'Line', class: 'mono', cell: ({ line }) => line },
         { head: 'What', cell: ({ type }) => type.toLowerCase() },
@@ -127,7 +133,10 @@ const earlyNote = ({ early: { count, until } }: Plan): Markup | false =>
     'bad',
   )
 
-const unknownPanel = ({ unknownAccounts }: Plan, fieldOf: (name: string) => Drawable): Markup | false =>
+const unknownPanel = (
+  { unknownAccounts }: Plan,
+  fieldFor: (unknown: Plan['unknownAccounts'][number]) => Drawable,
+): Markup | false =>
   unknownAccounts.length > 0 &&
   panel(
     'Accounts this file uses that these books do not have',
@@ -140,7 +149,7 @@ const unknownPanel = ({ unknownAccounts }: Plan, fieldOf: (name: string) => Draw
             head: 'In the file',
             cell: ({ name, rows }) => html`${name} <span class="dim">(${counted(rows, 'row')})</span>`,
           },
-          { head: 'In these books', cell: ({ name }) => fieldOf(name) },
+          { head: 'In these books', cell: fieldFor },
         ],
       })}`,
   )
