@@ -100,6 +100,17 @@ test('a restored backup lets nobody in again who was switched off since it was m
   expect(await signIn('ben', 'harbour-2')).toMatchObject({ error: expect.stringContaining('switched off') })
   expect(await signIn('ida', 'harbour-3')).toMatchObject({ data: { user: { role: 'sales' } } })
   expect(await signIn('maya', 'harbour-1')).toMatchObject({ data: { user: { role: 'owner' } } })
+
+  // A backup from another computer can be newer than the open books, and then its people are.
+  await ask('users:disable', { ...ben, disabled: false })
+  api.db?.exec("UPDATE journal_entries SET created_at = datetime('now', '1 day')")
+  const newer = await ask<{ local: { path: string } }>('company:backup')
+  answers.folder = bakery.company
+  await ask('company:open')
+  answers.folder = folder('Newer')
+  await ask('backup:restore', { path: newer.local.path })
+  await ask('company:open', { restored: true })
+  expect(await signIn('ben', 'harbour-2')).toMatchObject({ ok: true })
 })
 
 test.skipIf(process.platform === 'win32').each([false, true])(
