@@ -28,6 +28,7 @@ import { postPayRun } from '../../src/core/payroll/run-posting'
 import { createWorker } from '../../src/core/payroll/workers'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
+import { voidCheck, writeCheck } from '../../src/core/purchasing/cheque-writing'
 import { payBill } from '../../src/core/purchasing/payments'
 import { createVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
@@ -453,6 +454,15 @@ test('a part is known by a name that the bank shortens, and asked about where it
   expect(doubtsAbout(db, { rowId: 5, categoryCode: '4000' })).toEqual([
     expect.stringMatching(/^Samuel Brandt still owes 1250\.00/),
   ])
+})
+
+test('a cheque that was voided and cashed all the same pays its bill, and is not in the books', () => {
+  const billId = billOf('City Power', 12_345)
+  const { checkId } = writeCheck(db, { billId, date: '2026-03-02' })
+  bring([['2026-04-28', 'CHECK 1001', -12_345]])
+  expect(seen()).toEqual([['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
+  voidCheck(db, checkId, { reason: 'Lost in the post', date: '2026-04-20' })
+  expect(seen()).toEqual([['bill', billId]])
 })
 
 test('so is one that was only written down in the journal', () => {
