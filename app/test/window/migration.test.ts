@@ -56,6 +56,20 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   const does = async (code: string) => (await ask('accounts:list')).find((account) => account.code === code)?.does
   expect([await does('2550'), await does('6000')]).toEqual([['salesTax'], ['bankCharges']])
 
+  // The books have the first months only as one sum.
+  await click('Reports')
+  await fill('From', '3/1/26')
+  await fill('To', '3/31/26')
+  await click('Run')
+  await sees('These figures are not of this period alone.')
+  await fill('From', '1/1/26')
+  await click('Run')
+  await hides('These figures are not of this period alone.')
+  await click('Cash flow')
+  await sees('All that these books began with counts here as moved.')
+  await press('Escape')
+  await click('Chart of accounts')
+
   // "Rent" was chosen for card fees by mistake. That is changed on the account itself.
   await click('Rent')
   await click('What it is for')

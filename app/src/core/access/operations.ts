@@ -179,7 +179,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['timer', 'write', 'start stop cancel'],
   ],
   reports: [
-    ['reports', 'read', 'trialBalance income incomeCash balance summary history ledger cashFlow aging apAging'],
+    ['reports', 'read', 'trialBalance income incomeCash oldBooks balance summary history ledger cashFlow aging apAging'],
     ['reports', 'read', 'byClass classIncome classBalance classCoverage'],
     ['workpapers', 'read', 'schedules'],
     ['workpapers', 'write', 'build taxTrialBalance', 'in a copy', 'brings a file'],

@@ -16,12 +16,14 @@ import {
   read,
   sumLine,
 } from '../frame'
+import { moneyOfOldBooks } from './old-books'
 
 export const cashFlowForm = ({ from, to }: Period): Promise<void> => {
   const period = periodFields(from, to)
   const report = part(async () => {
-    const cashFlow = await api('reports:cashFlow', read(period))
-    return html`${statement(cashFlow)} ${doubts(cashFlow)} ${explanation(cashFlow)}`
+    const dates = read(period)
+    const [cashFlow, oldBooks] = await Promise.all([api('reports:cashFlow', dates), moneyOfOldBooks(dates)])
+    return html`${oldBooks} ${statement(cashFlow)} ${doubts(cashFlow)} ${explanation(cashFlow)}`
   })
   return modal(() => ({
     title: 'Where the money went',
