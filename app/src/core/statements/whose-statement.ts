@@ -35,11 +35,13 @@ export function accountsIn(file: HeldFile): string[] {
   )
 }
 
-/** Whether a table reads like the bill of a card. It has no balance, and one of the signs of a card. */
-export const isCardBill = ({ columns, rows, mapping }: StatementTable): boolean =>
-  mapping.balance === null &&
-  (SIGNS_OF_CARD.some((signs) => signs.every((sign) => columns.some((heading) => sign.test(plainWords(heading))))) ||
-    rows.some(({ cells }) => cells.some(isPaidOff)))
+/** Whether a table reads like the bill of a card: it has one of the signs of a card, and neither a balance nor checks. */
+export function isCardBill({ columns, rows, mapping }: StatementTable): boolean {
+  const headings = columns.map(plainWords)
+  const has = (sign: RegExp) => headings.some((heading) => sign.test(heading))
+  if (mapping.balance !== null || has(/\b(check|cheque)\b/)) return false
+  return SIGNS_OF_CARD.some((signs) => signs.every(has)) || rows.some(({ cells }) => cells.some(isPaidOff))
+}
 
 /** Headings that only the bills of cards have: the card, or both the day of a purchase and that of its posting. */
 const SIGNS_OF_CARD = [[/^card (no|number|member)$/], [/^trans(action)? date$/, /^(post|posted|posting) date$/]]
