@@ -219,11 +219,14 @@ test('days are asked for by the week, and a run that has changed meanwhile is co
   await sees('Its figures are frozen')
 })
 
-test('a clock that was forgotten overnight logs the hours that were worked', async ({ program }) => {
+test.for([
+  ['was forgotten overnight', -30],
+  ['began tomorrow, by a computer with the wrong day,', 24],
+] as const)('a clock that %s logs the hours that were worked', async ([, startedIn], { program }) => {
   const { click, fill, sees, ask } = program
   await program.createCompany()
   await ask('workers:create', { name: 'Ben', rate: 3000 })
-  const started = new Date(Date.now() - 30 * 3_600_000)
+  const started = new Date(Date.now() + startedIn * 3_600_000)
   await ask('timer:start', { workerId: 1, description: 'Painting', now: started.toISOString() })
   await click('Time')
   await sees(`since ${started.toTimeString().slice(0, 5)} on ${dayOf(started.getTime())}`)

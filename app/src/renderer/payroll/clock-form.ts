@@ -44,12 +44,15 @@ async function mayStartAnew(workerId: number): Promise<void> {
 }
 
 const HOUR_MS = 3_600_000
-/** If a clock ran longer than this, somebody forgot to stop it. The person is then asked for the real hours. */
+/**
+ * If a clock ran longer than this, somebody forgot to stop it, or a computer had the wrong day: it may even have begun
+ * tomorrow. The person is then asked for the real hours.
+ */
 const DAY_MAX_MS = 20 * HOUR_MS
 
 export async function stopClock(clock: RunningClock): Promise<void> {
   const startedAt = momentOf(clock.started_at) ?? 0
-  if (Date.now() - startedAt > DAY_MAX_MS) return stopForgotten(clock, startedAt)
+  if (Math.abs(Date.now() - startedAt) > DAY_MAX_MS) return stopForgotten(clock, startedAt)
   const { minutes } = await api('timer:stop', { workerId: clock.worker_id })
   await done(`${minutes} minutes logged.`)
 }
@@ -60,8 +63,8 @@ async function stopForgotten({ worker_id: workerId, started_at }: RunningClock, 
   await form({
     title: 'Stop the clock',
     body: html`${note(
-      html`<b>This clock has been running since ${clockStart(started_at)}.</b> If it was forgotten, type how long the work
-        really took. It is logged on the day it began.`,
+      html`<b>This clock was started at ${clockStart(started_at)}.</b> Type how long the work really took. It is logged on
+        the day it began.`,
       'warn',
     )}
       ${worked}`,
