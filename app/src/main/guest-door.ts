@@ -45,8 +45,8 @@ export type GuestReply = Envelope & {
   page?: string
   /** Files to ask the person for. The caller then repeats the call with them. */
   wanted?: FilesQuestion
-  /** By this computer's clock the caller had given up before the call began. */
-  isTooLate?: true
+  /** This computer's time, if by that the caller had given up before the call began. */
+  tooLateAt?: number
 }
 
 /** The joined computer's address, and the session of the person there. */
@@ -77,7 +77,7 @@ export function guestDoor(
     const run = async () => {
       // After a sleep of this computer the call may be old, and the caller may have made the change again meanwhile.
       if (until && Date.now() > until) {
-        return { ...refusal('That came too late, so nothing was done.'), isTooLate: true as const }
+        return { ...refusal('That came too late, so nothing was done.'), tooLateAt: Date.now() }
       }
       return withFiles(files && brought?.pathsOf(files), () => api.handle(name, payload, token))
     }

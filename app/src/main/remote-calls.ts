@@ -46,8 +46,8 @@ export type HostReply = Envelope & {
   page?: string
   /** Files that the person has to choose before the call can be done. */
   wanted?: FilesQuestion
-  /** By the host's clock the caller had given up before the call began, so nothing was done. */
-  isTooLate?: true
+  /** The host's time, if by that the caller had given up before the call began, so that nothing was done. */
+  tooLateAt?: number
 }
 
 /**
@@ -62,8 +62,10 @@ export function remoteHandle(address: string, host: Acquaintance, patienceMs?: n
   return async (name, payload, token, mark = randomUUID(), files) => {
     const ask = () => send(name, payload, token, mark, files)
     const reply = await ask()
-    // Who really is too late gets no answer. So one of the clocks was set, and this answer has told by how much.
-    return reply.isTooLate ? ask() : reply
+    if (reply.tooLateAt === undefined) return reply
+    // Who really is too late gets no answer. So one of the clocks was set since the last one.
+    host.aheadMs = Number(reply.tooLateAt) - Date.now()
+    return ask()
   }
 }
 
