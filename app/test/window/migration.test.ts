@@ -34,6 +34,9 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   await click('Back')
 
   await choose(0, file('trial-balance.csv'))
+  await click('Check these files')
+  await sees('Customers owe you 1,150.00, but without the A/R Aging Detail nobody will know who.')
+  await click('Back')
   await choose(1, file('receivables.csv'))
   await click('Check these files')
   await sees('These books will balance, but 300.00 is unexplained.')

@@ -63,7 +63,7 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
   await modal((close) => ({
     title: isBlocked ? 'This cannot be imported yet' : 'This is what would happen',
     body: html`${told('Nothing can be imported until these are fixed', 'high', plan.blockers)}
-      ${told('Worth checking', 'medium', plan.warnings)}
+      ${told('Worth checking', 'medium', [...missingReports(asked, plan), ...plan.warnings])}
       ${told(
         'Rows that could not be read, and were left out',
         'low',
@@ -84,6 +84,17 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
 const told = (title: string, severity: 'high' | 'medium' | 'low', sentences: string[]): Markup | false =>
   sentences.length > 0 &&
   panel(title, html`<div class="panel-body">${sentences.map((sentence) => finding(severity, sentence))}</div>`)
+
+/** Without these reports, the books only have the sum of what is owed, and not by whom. */
+const missingReports = ({ files }: Payload<'qb:read'>, { totals }: Plan): string[] =>
+  [
+    totals.arBalance !== 0 &&
+      !files?.openInvoices &&
+      `Customers owe you ${money(totals.arBalance)}, but without the A/R Aging Detail nobody will know who. Go back and add it.`,
+    totals.apBalance !== 0 &&
+      !files?.openBills &&
+      `You owe ${money(totals.apBalance)}, but without the A/P Aging Detail nobody will know to whom. Go back and add it.`,
+  ].filter((sentence) => sentence !== false)
 
 /** Says whether the unpaid documents add up to the balances in the trial balance. */
 function tieNote({ cutover, totals, holding }: Plan): Markup {
