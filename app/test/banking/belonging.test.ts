@@ -475,23 +475,34 @@ test('so is one that was only written down in the journal', () => {
   expect(seen()).toEqual([['entry', written[1]], ['entry', written[0]], null])
 })
 
-test('a payment that was recorded more than a month late is known by its name, unless a document still owes it', () => {
+test('a payment that was recorded more than a month late is known, unless a document still owes it', () => {
   const northern = billOf('Northern Mill', 50_000)
   payBill(db, { billId: northern, date: '2026-04-30', amount: 50_000 })
   const miller = invoiceFor('Miller', 9000)
   recordPayment(db, { invoiceId: miller, date: '2026-04-30', amount: 9000 })
   const open = invoiceFor('Miller', 9000)
-  recordPayment(db, { invoiceId: invoiceFor('Miller', 7000), date: '2026-04-30', amount: 7000 })
+  recordPayment(db, { invoiceId: invoiceFor('Elm', 7000), date: '2026-04-30', amount: 7000 })
+  typed('Invoice of the cleaners', 8000, '2026-03-30')
   bring([
     ['2026-02-28', 'NORTHERN MILL', -50_000],
     ['2026-03-20', 'NORTHERN MILL', -50_000],
     ['2026-03-21', 'TRANSFER', -50_000],
     ['2026-03-22', 'MILLER', 9000],
     ['2026-03-23', 'MILLER', 9000],
-    ['2026-03-24', 'INVOICE 77', 7000],
+    ['2026-03-24', 'TRANSFER 4471', 7000],
+    ['2026-03-25', 'INVOICE 77', -8000],
   ])
   const [paid, received] = ['bill_payments', 'payments'].map((of) => value(db, `SELECT entry_id FROM ${of}`))
-  expect(seen()).toEqual([null, ['entry', paid], null, ['invoice', open], ['entry', received], null])
+  const unnamed = value(db, 'SELECT MAX(entry_id) FROM payments')
+  expect(seen()).toEqual([
+    null,
+    ['entry', paid],
+    null,
+    ['invoice', open],
+    ['entry', received],
+    ['entry', unnamed],
+    null,
+  ])
   expect(doubtsAbout(db, { rowId: 2, categoryCode: '5000' })).toEqual([expect.stringContaining('counts twice')])
 })
 

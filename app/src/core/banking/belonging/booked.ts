@@ -5,16 +5,7 @@
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import type { Counterpart } from '../matching/counterparts'
-import {
-  CHEQUE_DAYS,
-  chequeOf,
-  DAYS_TO_CATCH_UP,
-  isMeant,
-  LEFT,
-  OWED_SINCE,
-  STANDS,
-  wasOwed,
-} from '../matching/entries'
+import { CHEQUE_DAYS, chequeOf, DAYS_TO_CATCH_UP, isMeant, LEFT, OWED_SINCE, STANDS } from '../matching/entries'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
 
@@ -25,21 +16,17 @@ interface BookedLine {
   memo: string
   /** The reference of the bill payment that made the entry. */
   written: string | null
-  /** For a slip: the date of the last invoice on it, or of its payment if that came earlier. */
-  heldSince: string | null
-  /** For a payment: the date of the invoice or bill that it settles. */
-  owedSince: string | null
+  /** The date of what a payment has settled, or of the last invoice on a slip; null for other entries. */
+  openSince: string | null
 }
 
 /**
- * Whether what a slip or a payment has settled was still open when the bank moved as much. Only a row that waits for
- * review is compared so widely, since a person decides about it.
+ * Whether what an entry has settled was still open when the bank moved as much. Somebody who records payments later often
+ * leaves the day as it is proposed. Only a row that waits for review is compared so widely, since a person decides about
+ * it.
  */
-const wasOpen = (entry: Omit<BookedLine, 'amount' | 'entryId' | 'written'>, movement: Movement): boolean => {
-  const { day, heldSince } = entry
-  const wasHeld = heldSince !== null && heldSince <= movement.date && movement.date <= day
-  return movement.id !== undefined && (wasHeld || wasOwed(entry, movement))
-}
+const wasOpen = ({ day, openSince }: Pick<BookedLine, 'day' | 'openSince'>, { id, date }: Movement): boolean =>
+  id !== undefined && openSince !== null && openSince <= date && date <= day
 
 /** What may have the money of these movements already: entries, and pay runs as a whole or in parts. */
 export const inBooks = (db: Books, movements: Movement[]): Counterpart[] => [
@@ -55,10 +42,10 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       db,
       `SELECT l.dated AS day, l.debit_cents - l.credit_cents AS amount, e.id AS entryId, e.memo,
          (SELECT MAX(reference) FROM bill_payments WHERE entry_id = e.id) AS written,
-         (SELECT MAX(MIN(issue_date, paid_date)) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
-            JOIN payments p ON p.id = s.payment_id JOIN invoices i ON i.id = p.invoice_id
-          WHERE d.entry_id = e.id) AS heldSince,
-         ${OWED_SINCE} AS owedSince
+         IFNULL(${OWED_SINCE}, (
+           SELECT MAX(MIN(issue_date, paid_date)) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
+             JOIN payments p ON p.id = s.payment_id JOIN invoices i ON i.id = p.invoice_id
+           WHERE d.entry_id = e.id)) AS openSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
          AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
@@ -70,7 +57,7 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         ...daysAround(group, CHEQUE_DAYS, DAYS_TO_CATCH_UP),
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
-    ).map(({ day, amount, entryId, memo, written, ...open }) => {
+    ).map(({ day, amount, entryId, memo, written, openSince }) => {
       // It tells a cheque by its number, however late that is cashed.
       const number = chequeOf({ memo, written })
       return {
@@ -85,7 +72,7 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
         purse: { left: Math.abs(amount) },
         fits: (movement) =>
           movement.accountId === accountId &&
-          (isMeant({ day, memo, written: number }, movement) || wasOpen({ day, memo, ...open }, movement)),
+          (isMeant({ day, memo, written: number }, movement) || wasOpen({ day, openSince }, movement)),
       }
     })
   })

@@ -43,10 +43,13 @@ export const OWED_SINCE = `CASE e.source
  * settles was still open by then, and the bank names whoever has paid or was paid.
  */
 export const wasOwed = (
-  { day, memo, owedSince }: { day: string; memo: string; owedSince: string | null },
+  { day, memo, written, owedSince }: Written & { day: string; owedSince: string | null },
   movement: Movement,
 ): boolean =>
-  owedSince !== null && owedSince <= movement.date && movement.date <= day && namesShared(memo, movement) > 0
+  owedSince !== null &&
+  owedSince <= movement.date &&
+  movement.date <= day &&
+  (namesShared(memo, movement) > 0 || hasNumber(movement, written))
 
 /**
  * Whether an entry has the money of a row, and no other row is matched with that money. Another file or feed may have
