@@ -239,8 +239,8 @@ test('a bill may be entered nine days after the bank has paid it', async () => {
 
 test('and its payment on any later day, as long as the bank names the vendor', async () => {
   await bring(['2026-05-05', 'HARBOUR 77120', -120_000, '6990'], ['2026-05-06', 'TRANSFER', -90_000, '6990'])
-  expect(await payBill('2026-06-29')).toMatchObject([{ earlier: [{ entryId: 1 }] }])
-  expect(await payBill('2026-06-29', 90_000)).toEqual([])
+  expect(await payBill('2026-06-30')).toMatchObject([{ earlier: [{ entryId: 1 }] }])
+  expect(await payBill('2026-06-30', 90_000)).toEqual([])
 })
 
 test('a cheque is known by its number, however late it was cashed', async () => {

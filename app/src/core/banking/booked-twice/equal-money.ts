@@ -4,6 +4,7 @@
  */
 import { type Group, groupedBy } from '../../grouping'
 import { type Books, value } from '../../ledger/books'
+import { DAYS_TO_RECORD } from '../matching/counterparts'
 import { CHEQUE_DAYS } from '../matching/entries'
 import { DAYS_APART, dayNumber, daysAround, type Movement } from '../matching/movements'
 import { waitingOnce } from '../told-before/told-before'
@@ -84,14 +85,15 @@ function counted(
     },
 
     /**
-     * The next payment recurs, or comes whole weeks later, or some also moved in between or as long before. But once the
+     * The next payment recurs, or comes one or two weeks later, or some also moved in between or as long before. But once the
      * bank has told of its day, and not of it, there was none.
      */
     isNext(day, { id, date, source, written }) {
       const on = dayNumber(date)
       const between = paidIn(day + 1, on) - (recordedIds.has(id) ? 1 : 0)
       const before = paidIn(2 * day - on - 1, 2 * day - on + 1)
-      const isUsual = source === 'recurring' || (on - day) % 7 === 0 || between > 0 || before > 0
+      const isInWeeks = on - day <= DAYS_TO_RECORD && (on - day) % 7 === 0
+      const isUsual = source === 'recurring' || isInWeeks || between > 0 || before > 0
       // A cheque may be cashed much later.
       return isUsual && (Boolean(written) || dayNumber(toldThrough() ?? '') < on + DAYS_APART)
     },
