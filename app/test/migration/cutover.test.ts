@@ -359,7 +359,9 @@ test('balances that are added up from two years of transactions have the profit 
       return `TRNS\t${date}\tChecking\t${amount}\nSPL\t${date}\t${account}\t${-Number(amount)}\nENDTRNS`
     }),
   ].join('\n')
-  applyPlan(db, planOf({ iif }))
+  const plan = planOf({ iif: `${iif}\n!CLASS\tNAME\nCLASS\tShop\nCLASS\tVan` })
+  expect(plan.warnings.join()).toContain('Classes do not come over: Shop, Van.')
+  applyPlan(db, plan)
   expect(balances()).toEqual({ Checking: 7700, Sales: -700, 'Retained Earnings': -7000 })
 })
 

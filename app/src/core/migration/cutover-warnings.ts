@@ -9,13 +9,18 @@ import type { Owed } from './planned-documents'
 const ADDED_UP =
   'These balances were added up from the transactions in the QuickBooks file, not read from a trial balance report. Print the Trial Balance in QuickBooks as at the cutover date and check it against the figures below before accepting.'
 
-export const balanceWarnings = ({ asAt }: Exports, cutover: string, areAddedUp: boolean): string[] =>
+/** How many classes are named. */
+const CLASSES_MAX = 20
+
+export const balanceWarnings = ({ asAt, classes }: Exports, cutover: string, areAddedUp: boolean): string[] =>
   [
     areAddedUp && ADDED_UP,
     asAt !== null &&
       cutover !== '' &&
       asAt !== cutover &&
       `The trial balance is as at ${asAt}, and the cutover date is ${cutover}. Go back and change the date, unless these really are the balances of that day.`,
+    classes.length > 0 &&
+      `Classes do not come over: ${classes.slice(0, CLASSES_MAX).join(', ')}${classes.length > CLASSES_MAX ? ' …' : ''}. Afterwards, press Classes on the chart of accounts to make those that you still use.`,
   ].filter((warning) => warning !== false)
 
 export function documentWarnings(receivables: Owed, payables: Owed, opening: Opening, cutover: string): string[] {

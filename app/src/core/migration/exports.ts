@@ -12,6 +12,7 @@ export interface Exports {
   customers: QbName[]
   vendors: QbName[]
   items: QbItem[]
+  classes: string[]
   postings: QbPosting[]
   trialBalance: TrialBalanceLine[]
   /** The day of the trial balance; null where it names none. */
@@ -42,6 +43,7 @@ export function readExports(texts: ExportTexts, { withCredits = false } = {}): E
     customers: mergeNames([...(iif?.customers ?? []), ...(customers?.names ?? [])]),
     vendors: mergeNames([...(iif?.vendors ?? []), ...(vendors?.names ?? [])]),
     items: iif?.items ?? [],
+    classes: iif?.classes ?? [],
     postings: iif?.postings ?? [],
     trialBalance: trialBalance?.rows ?? [],
     asAt: trialBalance?.asAt ?? null,

@@ -28,14 +28,18 @@ export interface IifListExport extends AccountsRead {
   customers: QbName[]
   vendors: QbName[]
   items: QbItem[]
+  /** Their names. They do not come over. */
+  classes: string[]
   postings: QbPosting[]
 }
 
 export function parseIif(text: string): IifListExport {
-  const found: IifListExport = { accounts: [], customers: [], vendors: [], items: [], postings: [], problems: [] }
+  const lists = { accounts: [], customers: [], vendors: [], items: [], classes: [] }
+  const found: IifListExport = { ...lists, postings: [], problems: [] }
   for (const record of iifRecords(text)) {
     const { kind, line, cell } = record
     if (kind === 'TRNS' || kind === 'SPL') addPosting(found, record)
+    if (kind === 'CLASS' && cell('NAME')) found.classes.push(cell('NAME'))
     const noun = NOUNS[kind]
     if (!noun) continue
     if (!cell('NAME')) found.problems.push({ line, what: `${noun} with no name` })
