@@ -407,6 +407,13 @@ test('credits of the old books can be used here, and nobody owes more than befor
   expect(incomeStatementCash(db, untilCutover)).toMatchObject({ totalRevenue: 27_000, totalExpenses: 0 })
 })
 
+test('the report of what customers owe is not taken for that of what vendors are owed without a word', () => {
+  const texts = { ...BAKERY, openBills: { name: 'receivables.csv', text: BAKERY.openInvoices?.text ?? '' } }
+  const isSaid = (sources: typeof texts) =>
+    buildPlan(sources, { cutover: CUTOVER }).warnings.some((warning) => warning.includes('has no bills, but invoices'))
+  expect([isSaid(texts), isSaid({ ...texts, ...BAKERY })]).toEqual([true, false])
+})
+
 test('a cutover on another day than that of the trial balance is pointed out', () => {
   const warningsAt = (cutover: string) =>
     buildPlan(BAKERY, { cutover }).warnings.filter((warning) => warning.includes('the cutover date is'))

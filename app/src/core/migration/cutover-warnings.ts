@@ -12,16 +12,24 @@ const ADDED_UP =
 /** How many classes are named. */
 const CLASSES_MAX = 20
 
-export const balanceWarnings = ({ asAt, classes }: Exports, cutover: string, areAddedUp: boolean): string[] =>
+export const balanceWarnings = (
+  { asAt, classes, ...exports }: Exports,
+  cutover: string,
+  areAddedUp: boolean,
+): string[] =>
   [
     areAddedUp && ADDED_UP,
     asAt !== null &&
       cutover !== '' &&
       asAt !== cutover &&
       `The trial balance is as at ${asAt}, and the cutover date is ${cutover}. Go back and change the date, unless these really are the balances of that day.`,
+    exports.openInvoices?.isOther &&
+      'The A/R Aging Detail has no invoices, but bills. Go back, and choose the report of what customers owe.',
+    exports.openBills?.isOther &&
+      'The A/P Aging Detail has no bills, but invoices. Go back, and choose the report of what you owe to vendors.',
     classes.length > 0 &&
       `Classes do not come over: ${classes.slice(0, CLASSES_MAX).join(', ')}${classes.length > CLASSES_MAX ? ' …' : ''}. Afterwards, press Classes on the chart of accounts to make those that you still use.`,
-  ].filter((warning) => warning !== false)
+  ].filter((warning) => typeof warning === 'string')
 
 export function documentWarnings(receivables: Owed, payables: Owed, opening: Opening, cutover: string): string[] {
   const { unexplained, holding } = opening

@@ -31,6 +31,8 @@ export interface OpenItemsRead {
   items: OpenItem[]
   /** Credits and payments that are set against no document yet, each with what is left of it. Empty unless asked for. */
   credits: OpenItem[]
+  /** Whether all of them are of the other kind: the report of what vendors are owed was chosen for customers, perhaps. */
+  isOther: boolean
   leftOut: LeftOut
   problems: RowProblem[]
 }
@@ -43,7 +45,8 @@ export function parseOpenItemsCsv(
   const leftOut: LeftOut = { credits: 0, creditTotal: 0, unreadable: 0, undated: 0, otherTypes: 0 }
   const table = readTable(text)
   const rows = table && rowsOf(table)
-  if (!rows) return { items: [], credits: [], leftOut, problems: [table ? withoutColumns(table) : NO_HEADINGS] }
+  if (!rows)
+    return { items: [], credits: [], isOther: false, leftOut, problems: [table ? withoutColumns(table) : NO_HEADINGS] }
 
   const items: OpenItem[] = []
   const credits: OpenItem[] = []
@@ -60,7 +63,10 @@ export function parseOpenItemsCsv(
     if (typeof item === 'string') problems.push({ line: row.line, what: item })
     else if (item) items.push(item)
   }
-  return { items, credits, leftOut, problems }
+  const unpaid = rows.filter(({ type }) => UNPAID.test(type))
+  const other = document === 'bill' ? 'invoice' : 'bill'
+  const isOther = unpaid.length > 0 && unpaid.every(({ type }) => type.includes(other))
+  return { items, credits, isOther, leftOut, problems }
 }
 
 const withoutColumns = ({ headerLine, columns }: Table): RowProblem => ({
