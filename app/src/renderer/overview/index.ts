@@ -92,8 +92,8 @@ const firstMoney = (): string =>
 const howToBegin = (): Markup =>
   note(
     html`<b>Nothing is in the books yet.</b> A new business starts with its first invoice or bill. If yours is older,
-      first write each invoice and each bill that is still unpaid, with its own number and date. Then enter the rest in
-      the journal: ${firstMoney()} Books from another program can be brought in on the chart of accounts, as long as
+      first write each invoice and each bill that is still unpaid, with its own number and date, and only what is still
+      owed on it. Then enter the rest in the journal: ${firstMoney()} Books from another program can be brought in on the chart of accounts, as long as
       nothing is posted here.`,
   )
 
