@@ -171,9 +171,9 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
   await expect
     .poll(() => rows('Movements'))
     .toEqual([
-      ['2026-01-05', 'bought', 'Gift tin', '10', '30.00', '10', '30.00'],
-      ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00'],
-      ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00'],
+      ['2026-01-05', 'bought', 'Gift tin', '10', '30.00', '10', '30.00', ''],
+      ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00', ''],
+      ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00', 'Take back'],
     ])
   await press('Escape')
 
