@@ -145,7 +145,9 @@ function carryOut(shelf: Shelf, document: Document, move: CostedMove): void {
     const isFound = isCount(move)
     const found = isFound ? (find(shelf, qty) ?? value_cents) : 0
     document.cents -= found
-    bring(shelf, { on, moveId, qty, value: (isFound ? found : value_cents) + document.addedCents, isFound })
+    const value = (isFound ? found : value_cents) + document.addedCents
+    // A receipt without a bill was found by a count too, which has said what it cost.
+    bring(shelf, { on, moveId, qty, value, isFound: isFound || move.kind === 'receipt' })
     document.addedCents = 0
   } else if (qty < 0) {
     const taken = take(shelf, { on, qty: -qty, isCounted: isCount(move) })
