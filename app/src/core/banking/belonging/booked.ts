@@ -21,9 +21,8 @@ interface BookedLine {
 }
 
 /**
- * Whether what an entry has settled was still open when the bank moved as much. Somebody who records payments later often
- * leaves the day as it is proposed. Only a row that waits for review is compared so widely, since a person decides about
- * it.
+ * Whether what an entry has settled was still open when the bank moved as much: somebody has recorded it later, and left
+ * the day as it was proposed. Only a row that waits for review is compared so widely, since a person decides about it.
  */
 const wasOpen = ({ day, openSince }: Pick<BookedLine, 'day' | 'openSince'>, { id, date }: Movement): boolean =>
   id !== undefined && openSince !== null && openSince <= date && date <= day

@@ -85,8 +85,8 @@ function counted(
     },
 
     /**
-     * The next payment recurs, or comes one or two weeks later, or some also moved in between or as long before. But once the
-     * bank has told of its day, and not of it, there was none.
+     * The next payment recurs, or comes one or two weeks later, or some also moved in between or as long before. But once
+     * the bank has told of its day, and not of it, there was none.
      */
     isNext(day, { id, date, source, written }) {
       const on = dayNumber(date)
