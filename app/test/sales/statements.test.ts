@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { type Books, change } from '../../src/core/ledger/books'
+import { postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
 import { applyCredit } from '../../src/core/sales/credit-using'
 import { createCreditMemo } from '../../src/core/sales/credit-writing'
@@ -85,6 +86,22 @@ test('a payment taken back since the last statement is told, and no other', () =
   }
 })
 
+test('what was posted to receivables without an invoice is named, as long as it is the reason for a difference', () => {
+  invoice(1000, '2026-01-05')
+  const lines = [
+    { code: '1000', debit: 806 },
+    { code: '1200', credit: 806 },
+  ]
+  const entryId = postEntry(db, { date: '2026-02-01', memo: 'DUNN & SONS', lines })
+  const tieBack = (asOf: string) => statementRun(db, { asOf }).tieBack
+  expect(tieBack('2026-02-02')).toMatchObject({
+    difference: 806,
+    byThemselves: [{ date: '2026-02-01', memo: 'DUNN & SONS', amount: -806 }],
+  })
+  reverseEntry(db, entryId, { date: '2026-02-03' })
+  expect([tieBack('2026-01-31'), tieBack('2026-02-03')]).toMatchObject([{ byThemselves: [] }, { byThemselves: [] }])
+})
+
 test('a payment that came before its invoice makes the two sums differ, and is told', () => {
   recordPayment(db, { invoiceId: invoice(1000, '2026-02-01'), date: '2026-01-20', amount: 300 })
   expect(statement('2026-01-25').check).toEqual({ walked: -300, summed: 0, difference: -300, agrees: false })
@@ -114,7 +131,10 @@ test('a run has a statement for whoever owes enough or holds credit, and ties ba
     ['bob', 1100],
   ])
   expect(run.totals).toMatchObject({ customers: 3, owed: 2200, credit: 500, due: 1700, aging: { '1-30': 2200 } })
-  expect([run.skipped, run.tieBack]).toEqual([99, { statements: 1799, ledger: 1799, difference: 0, agrees: true }])
+  expect([run.skipped, run.tieBack]).toMatchObject([
+    99,
+    { statements: 1799, ledger: 1799, difference: 0, agrees: true },
+  ])
   expect(run.rows[1]).toEqual(customerStatement(db, { customerId: zoe as number, asOf: '2026-01-31' }))
 
   expect(statementRun(db, { asOf: '2026-01-31' }).tieBack?.agrees).toBe(true)

@@ -62,7 +62,8 @@ const batchOf = (batch: StatementBatch): Markup => html`${tieBackNote(batch)} ${
 
 function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
   if (!tieBack) return null
-  const { agrees, statements, ledger, difference } = tieBack
+  const { agrees, statements, ledger, difference, byThemselves } = tieBack
+  const named = byThemselves.map(({ date, memo, amount }) => `“${memo}” of ${date} (${money(amount)})`)
   return agrees
     ? note(
         html`<b>These add up to what the books say is owed:</b> ${money(statements)}, which is exactly what
@@ -72,6 +73,7 @@ function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
     : note(
         html`<b>These do not add up to what the books say is owed, by ${money(Math.abs(difference))}.</b> The statements
           total ${money(statements)} and ${plainName('receivables')} says ${money(ledger)}. Something is missing from one of them.
+          ${named.length > 0 && `Without an invoice, ${plainName('receivables')} also has ${named.join(' and ')}.`}
           Check before you send anything, because the customer on the end of the missing one will be the one who notices.`,
         'bad',
       )
