@@ -27,9 +27,17 @@ export interface Change extends Pick<CostedMove, 'id' | 'moved_on' | 'invoice_id
   cents: number
 }
 
+/** What a sale has cost more, or less, on a day. */
+interface DayOfSale {
+  invoiceId: number
+  day: string
+  cents: number
+}
+
 /**
  * Tells on which day what a sale has cost changes: when that became known, or on the day of the sale if that is later. What
- * is taken off goes back to where it was added, so that no day has a cost below 0.
+ * is taken off goes back to where it was added, so that no day has a cost below 0. And what undoes the last change goes on
+ * its day, so that nothing is left of either.
  */
 export function daysForSales(
   db: Books,
@@ -37,19 +45,30 @@ export function daysForSales(
   { date, countedOn }: Settling,
   sold: Change[],
 ): (change: Change) => string {
-  const movements = rows<{ invoiceId: number; day: string; cents: number }>(
+  const invoiceIds = JSON.stringify(sold.map(({ invoice_id }) => invoice_id))
+  const ofSales = 'FROM json_each(?) CROSS JOIN stock_moves ON invoice_id = value WHERE item_id = ? GROUP BY invoice_id'
+  const movements = rows<DayOfSale>(
     db,
     `SELECT invoice_id AS invoiceId, moved_on AS day, -SUM(value_cents) AS cents
-     FROM json_each(?) CROSS JOIN stock_moves ON invoice_id = value WHERE item_id = ?
-     GROUP BY invoice_id, moved_on ORDER BY invoice_id, moved_on`,
-    JSON.stringify(sold.map(({ invoice_id }) => invoice_id)),
+     ${ofSales}, moved_on ORDER BY invoice_id, moved_on`,
+    invoiceIds,
     itemId,
   )
   const ofInvoice = groupedBy(movements, ({ invoiceId }) => invoiceId)
+  const changes = rows<DayOfSale>(
+    db,
+    `SELECT invoice_id AS invoiceId, moved_on AS day, -value_cents AS cents FROM stock_moves
+     WHERE id IN (SELECT MAX(stock_moves.id) ${ofSales}) AND qty_milli = 0`,
+    invoiceIds,
+    itemId,
+  )
+  const lastChange = new Map(changes.map((last) => [last.invoiceId, last]))
   return ({ invoice_id, moved_on, cents }) => {
     const days = ofInvoice.get(invoice_id as number)
     const soldOn = days?.[0].day ?? moved_on
     const known = countedOn && countedOn < soldOn ? countedOn : date
+    const last = lastChange.get(invoice_id as number)
+    if (last && last.cents === -cents && last.day >= known) return last.day
     let [day, cost] = [laterOf(known, soldOn), cents]
     for (const each of days ?? []) {
       // Until then, the cost of the day before was too low to take this off.
