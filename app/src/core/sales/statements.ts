@@ -8,6 +8,7 @@ import { dayFrom } from '../input'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
+import { stemsFrom } from '../ledger/replacements'
 import { SOURCES, standsAlone } from '../ledger/sources'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
@@ -265,8 +266,8 @@ function tieBack(db: Books, asOf: string, statements: number) {
 
 const NAMED_MAX = 3
 
-/** Sources whose entries belong to an invoice, a payment or another document. */
-const OF_DOCUMENTS = JSON.stringify(SOURCES.filter((source) => !standsAlone({ source })))
+/** Whether an entry `e` belongs to an invoice, a payment or another document, in SQL, also once it was corrected. */
+const IS_OF_DOCUMENT = stemsFrom(...SOURCES.filter((source) => !standsAlone({ source }) && source !== 'reversal'))
 
 /** The newest entries on the account that are no invoice, payment or credit, so that no statement has them. */
 const postedByThemselves = (db: Books, accountId: number, asOf: string) =>
@@ -274,8 +275,8 @@ const postedByThemselves = (db: Books, accountId: number, asOf: string) =>
     db,
     `SELECT entry_date AS date, e.memo, SUM(debit_cents - credit_cents) AS amount
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE account_id = @accountId AND dated <= @asOf AND source NOT IN (SELECT value FROM json_each(@ofDocuments))
+     WHERE account_id = @accountId AND dated <= @asOf AND reverses_id IS NULL AND NOT ${IS_OF_DOCUMENT}
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id AND entry_date <= @asOf)
      GROUP BY e.id HAVING amount <> 0 ORDER BY entry_date DESC, e.id DESC LIMIT @limit`,
-    { accountId, asOf, ofDocuments: OF_DOCUMENTS, limit: NAMED_MAX },
+    { accountId, asOf, limit: NAMED_MAX },
   )
