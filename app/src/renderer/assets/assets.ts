@@ -12,12 +12,14 @@ import {
   done,
   empty,
   html,
+  isDrawnAgain,
   list,
   type Markup,
   money,
   moneyIfAny,
   note,
   opens,
+  outOfSight,
   panel,
   pill,
   postInTurn,
@@ -33,6 +35,9 @@ import { METHOD_LABEL } from './labels'
 type Register = Answer<'assets:register'>
 type DueMonth = Answer<'assets:due'>[number]
 
+/** With more months due, their list takes the height of the window. */
+const DUE_IN_SIGHT = 15
+
 screens.assets = async () => {
   const asOf = today()
   const [register, due, byHand] = await Promise.all([
@@ -40,10 +45,12 @@ screens.assets = async () => {
     api('assets:due', { asOf }),
     api('assets:byHand', { asOf }),
   ])
+  const registered = panel('The register', listOf(register, due))
   return {
     buttons: button('Record an asset', opens(assetForm), 'primary'),
     body: html`${figures(register)} ${!register.agrees && !explains(byHand, register) && disagreement(register)}
-      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due, byHand) : upToDate(register)} ${panel('The register', listOf(register, due))}`,
+      ${byHand.length > 0 && postedByHand(byHand, asOf)} ${due.length ? duePanel(due, byHand) : upToDate(register)}
+      ${due.length > DUE_IN_SIGHT && !isDrawnAgain('assets') ? outOfSight(() => registered) : registered}`,
   }
 }
 
