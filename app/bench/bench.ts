@@ -11,7 +11,10 @@ import { OVER, print, printHeading } from './measure'
 import { windowParts } from './window'
 import { isNumber } from './years'
 
-/** With one thread beside it, the main process takes some 200 MB. Up to four may read the books at once. */
+/**
+ * With one thread beside it, the main process takes some 200 MB. Up to four may read the books at once. Node.js would keep
+ * more memory for new objects than the program needs, so `npm start` limits that.
+ */
 const MEMORY_MB = 300
 
 const wanted = process.argv.slice(2).filter((word) => !isNumber(word))

@@ -11,6 +11,8 @@ await setUp()
 await Promise.all([build(), ensureDisplay()])
 for (const program of ['make.ts', 'bench.ts']) {
   const file = await bundle(fileURLToPath(new URL(`../bench/${program}`, import.meta.url)))
-  const { status } = spawnSync(process.execPath, [file, ...process.argv.slice(2)], { stdio: 'inherit' })
+  const { status } = spawnSync(process.execPath, [...process.execArgv, file, ...process.argv.slice(2)], {
+    stdio: 'inherit',
+  })
   if (status !== 0) process.exit(status ?? 1)
 }
