@@ -82,8 +82,8 @@ export function planOpening(plan: AccountPlan, balances: Balances, open: OpenThe
 export const SUSPENSE = 'Opening difference (needs review)'
 
 /**
- * The unpaid invoices and bills of each earlier year, less its credits. They are posted at their own dates, and so count again as income
- * and expenses of those years. The trial balance already has them in retained earnings.
+ * The unpaid invoices and bills of each earlier year, less its credits. They are posted at their own dates, and so count
+ * again as income and expenses of those years. The trial balance already has them in retained earnings.
  */
 function leftUnpaid({ receivables, payables, cutover }: OpenThen) {
   const yearOf = ({ date }: OpenItem) => date.slice(0, 4)

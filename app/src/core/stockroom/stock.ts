@@ -6,7 +6,7 @@ import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { existingItem, type ItemRow } from './items'
 import { lotsOfMoves, type PartOfLot } from './move-lots'
-import type { StockMove } from './moves'
+import { IS_COUNT, type StockMove } from './moves'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
@@ -95,6 +95,8 @@ export interface ItemLedger {
 }
 
 export interface LedgerMove extends StockMove {
+  /** 1 for a count that still stands. */
+  is_count: 0 | 1
   lots: PartOfLot[]
   runningQty: number
   runningValue: number
@@ -106,9 +108,10 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   let runningQty = 0
   let runningValue = 0
   const lotsOf = lotsOfMoves(db, id)
-  const moves = rows<StockMove>(
+  const moves = rows<StockMove & Pick<LedgerMove, 'is_count'>>(
     db,
-    'SELECT * FROM stock_moves WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id',
+    `SELECT *, ${IS_COUNT} AS is_count FROM stock_moves m
+     WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id`,
     id,
     ...endsOf(period),
   ).map((move) => {

@@ -25,6 +25,16 @@ type Listed = Answer<'recon:list'>[number]
 const onStatement = (accountId: number | null, cents: number): number =>
   accountsOf('liability').some(({ id }) => id === accountId) ? 0 - cents : cents
 
+/** What was typed of a statement, with its balances as the books have them. */
+const inBooks = <Typed extends Record<'openingCents' | 'closingCents', number>>(
+  accountId: number | null,
+  typed: Typed,
+) => ({
+  ...typed,
+  openingCents: onStatement(accountId, typed.openingCents),
+  closingCents: onStatement(accountId, typed.closingCents),
+})
+
 const ABOUT_CARDS = html`On a credit card, type what you <b>owe</b> as a positive number. The signs are handled for you.`
 
 export async function startForm(before: Listed[], accountId?: number): Promise<number | null> {
@@ -52,12 +62,8 @@ export async function startForm(before: Listed[], accountId?: number): Promise<n
       ${note(ABOUT_CARDS)}`,
     yes: 'Start',
     submit() {
-      const { openingCents, closingCents, ...statement } = read(typed)
-      return api('recon:start', {
-        ...statement,
-        openingCents: onStatement(statement.accountId, openingCents),
-        closingCents: onStatement(statement.accountId, closingCents),
-      })
+      const statement = read(typed)
+      return api('recon:start', inBooks(statement.accountId, statement))
     },
     done: 'Started. Tick what your statement shows.',
   })
@@ -71,14 +77,7 @@ export async function correctForm({ id, account_id, ...was }: Listed): Promise<v
     openingCents: amountField('Opening balance', onStatement(account_id, was.opening_cents), { blank: 0 }),
     closingCents: amountField('Closing balance', onStatement(account_id, was.closing_cents), { blank: 0 }),
   }
-  const edit = editing(() => {
-    const { openingCents, closingCents, ...statement } = read(typed)
-    return {
-      ...statement,
-      openingCents: onStatement(account_id, openingCents),
-      closingCents: onStatement(account_id, closingCents),
-    }
-  }, typed)
+  const edit = editing(() => inBooks(account_id, read(typed)), typed)
   await form({
     title: 'What the statement says',
     body: html`${typed.statementDate}

@@ -48,14 +48,6 @@ function whatHappened({ kind, is_transfer, takes_back, build_id, invoice_id, not
   return qty_milli > 0 ? 'built' : 'built in'
 }
 
-/** Whether a movement is a count that still stands. */
-const isCount = ({ id, kind, qty_milli, ...move }: Move, moves: Move[]): boolean =>
-  ['adjust', 'receipt'].includes(kind) &&
-  qty_milli !== 0 &&
-  !move.is_transfer &&
-  (move.bill_id ?? move.invoice_id ?? move.build_id ?? move.takes_back) === null &&
-  !moves.some(({ takes_back }) => takes_back === id)
-
 async function takeBack({ id: moveId, moved_on }: Move, code: string): Promise<void> {
   const question = `Take back the count of ${code} on ${moved_on}? It will be as if nobody had counted, so count it again if the goods are there.`
   if (!(await confirmBox(question, { yes: 'Take it back', danger: true }))) return
@@ -113,7 +105,7 @@ export const showItemLedger = (stocked: { id: number; code: string }): Promise<v
               head: '',
               class: 'acts',
               cell: (move) =>
-                isCount(move, moves) && deed('stock:takeBack', 'Take back', () => takeBack(move, item.code), 'sm'),
+                move.is_count === 1 && deed('stock:takeBack', 'Take back', () => takeBack(move, item.code), 'sm'),
             },
           ],
           open: canPlace

@@ -44,7 +44,8 @@ function typedUntil(db: Books, accountId: number): string | null {
   const opening = row<{ dated: string }>(
     db,
     `SELECT dated FROM (
-       SELECT id, entry_id, dated, debit_cents - credit_cents AS cents FROM journal_lines WHERE account_id = @accountId ORDER BY dated, id LIMIT @most) l
+       SELECT id, entry_id, dated, debit_cents - credit_cents AS cents FROM journal_lines
+       WHERE account_id = @accountId ORDER BY dated, id LIMIT @most) l
        JOIN journal_entries e ON e.id = entry_id
      WHERE source = 'manual' AND NOT ${IS_REVERSED}
        AND NOT EXISTS (SELECT 1 FROM journal_lines WHERE account_id = @accountId AND dated < l.dated AND id < l.id)
