@@ -95,7 +95,6 @@ function openQuarter(seed: number, mistakes: boolean) {
     },
     () => {
       for (const { id, paper, made } of anyOf(built)) {
-        if (held(KIT) < made.kits) continue
         unbuild(db, { buildId: id, date: dayOf(LAST_DAY) })
         bolts.push({ undoes: paper, day: LAST_DAY })
         kits = kits.filter((each) => each !== made)
