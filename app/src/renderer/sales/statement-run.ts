@@ -1,6 +1,7 @@
 /** The dialog with the statements of all customers. It compares their total with the books, and saves them as PDFs. */
 import type { StatementBatch, StatementOfAccount } from '../../core/sales/statements'
 import {
+  actions,
   amountField,
   api,
   booksComputer,
@@ -8,6 +9,7 @@ import {
   type Column,
   card,
   counted,
+  type Dialog,
   dateField,
   deed,
   empty,
@@ -32,6 +34,12 @@ import {
 } from '../frame'
 import { showStatement } from './statement-view'
 
+declare module '../screens' {
+  interface Actions {
+    statementForm: Dialog
+  }
+}
+
 export async function statementForm(): Promise<void> {
   const typed = {
     asOf: dateField('As at'),
@@ -46,6 +54,8 @@ export async function statementForm(): Promise<void> {
   }))
 }
 statementForm.comesTo = 'statements:run' as const
+
+actions.statementForm = statementForm
 
 const batchOf = (batch: StatementBatch): Markup => html`${tieBackNote(batch)} ${summary(batch)}
   ${
