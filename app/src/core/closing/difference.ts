@@ -1,7 +1,7 @@
 /** Looks for the reason why a reconciliation does not balance, by testing for common mistakes. */
 import { type Books, rows } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { IS_OPENING } from '../ledger/opening-balances'
+import { isOpening } from '../ledger/opening-balances'
 import { balanceThrough } from '../ledger/totals'
 import type { Facts, Finding } from './findings'
 import { datedLater, leftAtBank } from './left-at-bank'
@@ -222,7 +222,7 @@ const underWayBefore = (db: Books, { reconciliation }: Facts): Finding[] =>
     `SELECT l.id, e.entry_date AS date, a.code || ' ' || a.name AS account
      FROM cleared_lines JOIN journal_lines l ON l.id = line_id JOIN journal_entries e ON e.id = l.entry_id
        JOIN accounts a ON a.id = account_id
-     WHERE reconciliation_id = @id AND ${IS_OPENING} ORDER BY l.id`,
+     WHERE reconciliation_id = @id AND ${isOpening('e')} ORDER BY l.id`,
     { id: reconciliation.id },
   ).map(({ id, date, account }) => ({
     kind: 'under_way_before',

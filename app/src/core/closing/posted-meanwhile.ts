@@ -3,7 +3,7 @@
  * then both can have posted the same, for example from one row of the bank.
  */
 import { type Books, rows } from '../ledger/books'
-import { IS_REVERSED } from '../ledger/replacements'
+import { isReversed } from '../ledger/replacements'
 import { entriesLike } from '../ledger/warnings'
 import { copyOut } from './accountants-copy'
 import type { ChangedEntry } from './change-file'
@@ -24,7 +24,7 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     `SELECT e.id, e.entry_date AS date, e.memo,
        (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) AS amount
      FROM journal_entries e
-     WHERE e.id > ? AND e.entry_date <= ? AND NOT ${IS_REVERSED} AND (e.reverses_id IS NULL OR e.reverses_id <= ?)
+     WHERE e.id > ? AND e.entry_date <= ? AND NOT ${isReversed('e')} AND (e.reverses_id IS NULL OR e.reverses_id <= ?)
      ORDER BY e.entry_date, e.id`,
     highWater,
     dividingDate,

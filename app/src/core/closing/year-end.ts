@@ -10,7 +10,7 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { getLockDate, getPostCeiling, mendingDay, setLockDate, unlockThrough } from '../ledger/open-period'
 import { accountFor, expectedFor } from '../ledger/own-accounts'
 import { LAST_DATE, type Period } from '../ledger/ranges'
-import { IS_REVERSED, TAKES_BACK, withReplacements, withReversals } from '../ledger/replacements'
+import { isReversed, takesBack, withReplacements, withReversals } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
 import { copyOut } from './accountants-copy'
 import { logClose } from './closing'
@@ -120,7 +120,7 @@ const laterReversals = (db: Books, lastDay: string): { id: number; date: string 
     db,
     `WITH RECURSIVE ${withReversals('closing', "source = 'year_end' AND entry_date = @lastDay")}
      SELECT e.id, entry_date AS date FROM closing JOIN journal_entries e ON e.id = closing.id
-     WHERE ${TAKES_BACK} AND entry_date > @lastDay AND entry_date <= @ceiling
+     WHERE ${takesBack('e')} AND entry_date > @lastDay AND entry_date <= @ceiling
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`,
     { lastDay, ceiling: getPostCeiling(db) ?? LAST_DATE },
   )
@@ -143,7 +143,7 @@ const standingClosingEntry = (db: Books, lastDay: string): number | null =>
   value(
     db,
     `WITH RECURSIVE ${withReplacements(`
-       SELECT MAX(id) FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${IS_REVERSED}`)}
+       SELECT MAX(id) FROM journal_entries e WHERE source = 'year_end' AND entry_date = ? AND NOT ${isReversed('e')}`)}
      SELECT MAX(id) FROM posted`,
     lastDay,
   )

@@ -4,7 +4,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { percentOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
-import { IS_REVERSED } from '../ledger/replacements'
+import { isReversed } from '../ledger/replacements'
 
 /** Smaller amounts need no receipt, unless the caller says otherwise. */
 export const THRESHOLD_CENTS = 7500
@@ -80,7 +80,7 @@ const spendingIn = ({ from }: Period): string => `
     WHERE e.entry_date BETWEEN @first AND @last
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
                            'payroll', 'payroll-import', 'depreciation', 'disposal', 'year_end')
-      AND NOT ${IS_REVERSED}
+      AND NOT ${isReversed('e')}
       AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`

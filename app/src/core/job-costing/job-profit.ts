@@ -142,7 +142,7 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
     otherOf: read<{ job_id: number; cents: number }>(
       `SELECT job_id, SUM(debit_cents - credit_cents) AS cents
        FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id JOIN accounts a ON a.id = l.account_id
-       WHERE job_id ${isAsked} AND a.type = 'expense' AND NOT ${stemsFrom('bill', 'payroll', 'cogs')}
+       WHERE job_id ${isAsked} AND a.type = 'expense' AND NOT ${stemsFrom('e', 'bill', 'payroll', 'cogs')}
        GROUP BY job_id`,
     ),
   }

@@ -155,10 +155,10 @@ export const standingFor = (db: Books, entryId: number | null): number | null =>
  * Whether an entry `e` has one of these sources, or undoes, restores or replaces an entry that has, in SQL. Most
  * entries do none of that, which is seen at once.
  */
-export const stemsFrom = (...sources: Source[]): string => {
+export const stemsFrom = (e: string, ...sources: Source[]): string => {
   const isMeant = `source IN ('${sources.join("', '")}')`
-  return `(e.${isMeant} OR IFNULL(e.replaces, e.reverses_id) IS NOT NULL AND EXISTS (
-    WITH RECURSIVE ${withReplacements('SELECT e.id UNION SELECT e.reverses_id')}
+  return `(${e}.${isMeant} OR IFNULL(${e}.replaces, ${e}.reverses_id) IS NOT NULL AND EXISTS (
+    WITH RECURSIVE ${withReplacements(`SELECT ${e}.id UNION SELECT ${e}.reverses_id`)}
     SELECT 1 FROM posted JOIN journal_entries d ON d.id = posted.id WHERE d.${isMeant}))`
 }
 
@@ -179,9 +179,9 @@ export const nameReplacements = (db: Books): number =>
  * Whether an entry `e` takes money back, in SQL: 1 for a reversal, and 0 for an entry of its own. The reversal of a
  * reversal brings the money into the books again, and so on.
  */
-export const TAKES_BACK = `(e.reverses_id IS NOT NULL AND (
+export const takesBack = (e: string): string => `(${e}.reverses_id IS NOT NULL AND (
   WITH RECURSIVE chain (id, steps) AS (
-    SELECT e.reverses_id, 1
+    SELECT ${e}.reverses_id, 1
     UNION ALL
     SELECT r.reverses_id, steps + 1 FROM chain JOIN journal_entries r ON r.id = chain.id AND r.reverses_id < r.id
   )
@@ -191,9 +191,10 @@ export const TAKES_BACK = `(e.reverses_id IS NOT NULL AND (
  * Whether an entry `e` was reversed, in SQL. If its reversal was reversed in turn, the entry counts again, and so on.
  * The first condition is there for speed.
  */
-export const IS_REVERSED = `(EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id) AND (
+export const isReversed = (e: string): string => `(
+  EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = ${e}.id) AND (
   WITH RECURSIVE chain (id, effect) AS (
-    SELECT e.id, 1
+    SELECT ${e}.id, 1
     UNION ALL
     SELECT r.id, -effect FROM chain JOIN journal_entries r ON r.reverses_id = chain.id AND r.id > chain.id
   )

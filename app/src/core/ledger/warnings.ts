@@ -9,7 +9,7 @@ import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate } from './open-period'
 import { accountIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
-import { IS_REVERSED } from './replacements'
+import { isReversed } from './replacements'
 import { staysBehind } from './schema'
 import { balanceThrough } from './totals'
 
@@ -226,7 +226,7 @@ function alike(db: Books, { date, lines, debits, excluded }: Draft): AlikeEntry[
        AND (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) = ?
        AND EXISTS (SELECT 1 FROM journal_lines
                    WHERE entry_id = e.id AND account_id IN (SELECT value FROM json_each(?)))
-       AND NOT ${IS_REVERSED}
+       AND NOT ${isReversed('e')}
      ORDER BY e.entry_date, e.id`,
     addDays(date, -3),
     addDays(date, 3),

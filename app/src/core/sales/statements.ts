@@ -267,7 +267,7 @@ function tieBack(db: Books, asOf: string, statements: number) {
 const NAMED_MAX = 3
 
 /** Whether an entry `e` belongs to an invoice, a payment or another document, in SQL, also once it was corrected. */
-const IS_OF_DOCUMENT = stemsFrom(...SOURCES.filter((source) => !standsAlone({ source }) && source !== 'reversal'))
+const IS_OF_DOCUMENT = stemsFrom('e', ...SOURCES.filter((source) => !standsAlone({ source }) && source !== 'reversal'))
 
 /** The newest entries on the account that are no invoice, payment or credit, so that no statement has them. */
 const postedByThemselves = (db: Books, accountId: number, asOf: string) =>
