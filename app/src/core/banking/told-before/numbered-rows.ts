@@ -2,7 +2,7 @@
 import { addDays, daysBetween } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
-import { IS_FED } from '../bank-rows'
+import { isFromFeed } from '../bank-rows'
 import { type HashedRow, type IdentifiedRow, rowHash, withOccurrences } from './row-hashes'
 
 /** A transaction may settle this many days after the bank first reported it. */
@@ -46,7 +46,7 @@ export const numbersFed = (db: Books, told: StatementRow[], where: string, value
       db,
       `SELECT reference FROM json_each(@references) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
          CROSS JOIN import_batches b ON b.id = r.batch_id
-       WHERE ${IS_FED} AND ${where}`,
+       WHERE ${isFromFeed('b')} AND ${where}`,
       { ...values, references: JSON.stringify(told.map(({ reference }) => reference)) },
     ).map(({ reference }) => reference),
   )

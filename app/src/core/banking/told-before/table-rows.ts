@@ -5,7 +5,7 @@
 import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
-import { IS_FED, IS_OFX } from '../bank-rows'
+import { isFromFeed, isFromOfx } from '../bank-rows'
 import { daysAround } from '../matching/movements'
 import { plain, readSaid, saidOf } from '../matching/said'
 import { type IdentifiedRow, withOccurrences } from './row-hashes'
@@ -96,7 +96,7 @@ function storedLike(db: Books, accountId: number, told: StatementRow[]): StoredR
     db,
     `SELECT r.id, txn_date AS date, amount_cents AS amount, description, reference, row_sha256 AS hash, said,
        batch_id AS broughtBy, date_heading AS heading, reference_heading AS numberHeading,
-       NOT ${IS_FED} AND NOT ${IS_OFX} AS isFromTable
+       NOT ${isFromFeed('b')} AND NOT ${isFromOfx('b')} AS isFromTable
      FROM json_each(?) CROSS JOIN bank_rows r CROSS JOIN import_batches b ON b.id = r.batch_id
      WHERE r.account_id = ? AND amount_cents = value AND txn_date BETWEEN ? AND ? ORDER BY r.id`,
     JSON.stringify([...new Set(told.map(({ amount }) => amount))]),
