@@ -72,23 +72,20 @@ export function followEntries(db: Books, mendingIds?: number[]): void {
 }
 
 /** Whether a row still names an entry that was replaced. Hardly any does when books are opened, so the rest is spared. */
-const isBehind = (db: Books, { table, followsEntry }: Follower, mending: string | null): boolean =>
+const isBehind = (db: Books, { table, follows }: Follower, mending: string | null): boolean =>
   value(
     db,
     `SELECT 1 FROM ${table}
      WHERE entry_id IN (SELECT replaces FROM journal_entries e WHERE ${isAmong(mending)} AND replaces IS NOT NULL)
-       AND ${STILL_FOLLOWS[followsEntry]} LIMIT 1`,
+       AND ${follows} LIMIT 1`,
     { mending },
   ) !== null
 
-/** Which rows take the id of a replacement, in SQL. */
-const STILL_FOLLOWS = { orIsVoid: 'TRUE', untilVoided: 'voided = 0', asItIs: 'TRUE' }
-
-const moveRows = (db: Books, { table, followsEntry }: Follower, moved: string): number =>
+const moveRows = (db: Books, { table, followsEntry, follows }: Follower, moved: string): number =>
   change(
     db,
     `UPDATE ${table} SET ${followsEntry === 'orIsVoid' ? "status = 'posted'," : ''} entry_id = @moved ->> CAST(entry_id AS TEXT)
-     WHERE entry_id IN (SELECT CAST(key AS INTEGER) FROM json_each(@moved)) AND ${STILL_FOLLOWS[followsEntry]}`,
+     WHERE entry_id IN (SELECT CAST(key AS INTEGER) FROM json_each(@moved)) AND ${follows}`,
     { moved },
   )
 
