@@ -12,7 +12,7 @@ import { locationStock } from '../../src/core/stockroom/holdings'
 import { worthOf } from '../../src/core/stockroom/layers'
 import { createLocation, setDefaultLocation } from '../../src/core/stockroom/locations'
 import { createLot, listLots } from '../../src/core/stockroom/lots'
-import { IS_COUNT } from '../../src/core/stockroom/moves'
+import { standsAsCount } from '../../src/core/stockroom/moves'
 import { placeMove, transferStock } from '../../src/core/stockroom/placing'
 import { stockroomCheck } from '../../src/core/stockroom/room-check'
 import { listStock, stockCheck, stockOf } from '../../src/core/stockroom/stock'
@@ -47,7 +47,7 @@ export const happenings: RoomDays['happenings'] = {
       const [itemCode, date] = [by.pick(ITEMS), by.day()]
       const countedMilli = by.pick([0, by.below(9000)])
       const unitCost = by.pick([null, by.below(900)])
-      const last = () => value<number>(db, `SELECT MAX(id) FROM stock_moves m WHERE ${IS_COUNT}`) ?? 0
+      const last = () => value<number>(db, `SELECT MAX(id) FROM stock_moves m WHERE ${standsAsCount('m')}`) ?? 0
       const before = last()
       adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost })
       const { onHand, value: worth } = stockOf(db, itemCode, date)
@@ -62,7 +62,7 @@ export const happenings: RoomDays['happenings'] = {
   'a count taken back': {
     often: 1,
     happen(db, by) {
-      const counts = rows<{ id: number }>(db, `SELECT id FROM stock_moves m WHERE ${IS_COUNT}`)
+      const counts = rows<{ id: number }>(db, `SELECT id FROM stock_moves m WHERE ${standsAsCount('m')}`)
       takeBackCount(db, { moveId: by.pick(counts)?.id ?? 0 })
     },
     earns: ['Movement 0 is no count', ...POSTING],

@@ -12,7 +12,8 @@ export interface Addressee {
 }
 
 /** The columns of `Addressee` in SQL, for a customer `c`. */
-export const ADDRESSEE = 'c.name AS customer_name, c.email AS customer_email, c.address AS customer_address'
+export const addresseeOf = (c: string): string =>
+  `${c}.name AS customer_name, ${c}.email AS customer_email, ${c}.address AS customer_address`
 
 export const createCustomer = (db: Books, customer: NewParty): number =>
   insert(db, 'customers', readParty(customer, 'customer'))

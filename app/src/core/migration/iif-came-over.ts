@@ -3,7 +3,7 @@
  * the file of its last days, perhaps with what has been paid since.
  */
 import { type Books, rows } from '../ledger/books'
-import { BROUGHT_IN, OLD_NUMBER } from '../sales/old-numbers'
+import { BROUGHT_IN, oldNumberOf } from '../sales/old-numbers'
 import { keyOf } from './iif-accounts'
 import type { IifTransaction } from './iif-transactions'
 
@@ -13,7 +13,7 @@ type Known = Pick<IifTransaction, 'type' | 'docNum' | 'name' | 'date'>
 export function cameOver(db: Books): (transaction: IifTransaction) => boolean {
   const documents = rows<Known>(
     db,
-    `SELECT 'INVOICE' AS type, ${OLD_NUMBER} AS docNum, name, issue_date AS date
+    `SELECT 'INVOICE' AS type, ${oldNumberOf('invoices')} AS docNum, name, issue_date AS date
      FROM invoices JOIN customers c ON c.id = customer_id WHERE docNum IS NOT NULL
      UNION ALL
      SELECT 'BILL', reference, name, bill_date

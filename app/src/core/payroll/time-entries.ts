@@ -92,20 +92,20 @@ export interface TimeFilters {
 }
 
 const FILTERS: Record<keyof TimeFilters, string> = {
-  from: 't.entry_date >= @from',
-  to: 't.entry_date <= @to',
-  workerId: 't.worker_id = @workerId',
-  jobId: 't.job_id = @jobId',
-  customerId: 't.customer_id = @customerId',
+  from: 'entry_date >= @from',
+  to: 'entry_date <= @to',
+  workerId: 'worker_id = @workerId',
+  jobId: 'job_id = @jobId',
+  customerId: 'customer_id = @customerId',
 }
 
 /**
  * The filters that were given, as an SQL condition on the entries `t`. Others are left out, since SQLite uses an index
  * only for plain comparisons.
  */
-export const isWanted = (filters: TimeFilters): string =>
+export const isWanted = (t: string, filters: TimeFilters): string =>
   (Object.keys(FILTERS) as (keyof TimeFilters)[])
-    .flatMap((name) => (filters[name] ? FILTERS[name] : []))
+    .flatMap((name) => (filters[name] ? `${t}.${FILTERS[name]}` : []))
     .concat('TRUE')
     .join(' AND ')
 
@@ -113,11 +113,11 @@ export const isWanted = (filters: TimeFilters): string =>
  * An SQL condition for billable entries `t` that are not billed yet. Unlike `NOT billed`, it uses an index, and so does
  * not read all entries ever logged.
  */
-export const IS_UNBILLED = `t.billable = 1
-  AND (t.invoice_id IS NULL OR t.invoice_id IN ${TAKEN_BACK})`
+export const isUnbilled = (t: string): string =>
+  `(${t}.billable = 1 AND (${t}.invoice_id IS NULL OR ${t}.invoice_id IN ${TAKEN_BACK}))`
 
 const STATES = {
-  unbilled: IS_UNBILLED,
+  unbilled: isUnbilled('t'),
   billed: 'billed',
   unpaid: 'NOT paid',
   paid: 'paid',
@@ -136,7 +136,7 @@ export function listTime(db: Books, { billable, state, limit, ...filters }: Time
   const isBillable = billable == null ? 'TRUE' : `billable = ${billable ? 1 : 0}`
   return rows(
     db,
-    `SELECT * FROM ${TIME} t WHERE ${isWanted(filters)} AND ${isBillable} AND ${isInState}
+    `SELECT * FROM ${TIME} t WHERE ${isWanted('t', filters)} AND ${isBillable} AND ${isInState}
      ORDER BY entry_date DESC, id DESC LIMIT @limit`,
     { ...filters, limit: limit ?? 500 },
   )

@@ -28,7 +28,7 @@ export const timeByJob = (db: Books, filters: Pick<TimeFilters, 'from' | 'to' | 
        SUM(hours_milli * billable) AS billable_milli, SUM(hours_milli * (billable AND NOT billed)) AS unbilled_milli,
        SUM(value_cents * (billable AND NOT billed)) AS unbilled_cents, COUNT(*) AS entries
      FROM ${TIME} t JOIN jobs j ON j.id = t.job_id
-     WHERE ${isWanted(filters)} GROUP BY job_id ORDER BY hours_milli DESC, j.code`,
+     WHERE ${isWanted('t', filters)} GROUP BY job_id ORDER BY hours_milli DESC, j.code`,
     { ...filters },
   )
 

@@ -2,7 +2,7 @@
 import { type Group, groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { hoursOf, IS_UNBILLED, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
+import { hoursOf, isUnbilled, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
 
 export interface UnbilledTimeReport {
   rows: TimeEntryView[]
@@ -35,7 +35,7 @@ export function unbilledTime(db: Books, { through, briefly, ...filters }: Unbill
   const asked = { ...filters, to: through ?? null }
   const found = rows<TimeEntryView>(
     db,
-    `SELECT * FROM ${TIME} t WHERE ${IS_UNBILLED} AND ${isWanted(asked)}
+    `SELECT * FROM ${TIME} t WHERE ${isUnbilled('t')} AND ${isWanted('t', asked)}
      ORDER BY customer_name, entry_date, id`,
     asked,
   )

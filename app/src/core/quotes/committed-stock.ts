@@ -5,7 +5,7 @@
 import { today } from '../dates'
 import { groupedBy } from '../grouping'
 import { type Books, rows } from '../ledger/books'
-import { onHandOf, SHIPPED } from './order-fulfilment'
+import { onHandOf, shippedMilli } from './order-fulfilment'
 import { isLate } from './order-lists'
 import { ORDERS, openAgain } from './order-status'
 
@@ -29,7 +29,7 @@ export interface CommittedStockRow {
 export const committedStock = (db: Books, { itemId }: { itemId?: number | null } = {}): CommittedStockRow[] =>
   rows<Pick<CommittedStockRow, 'itemId' | 'code' | 'name' | 'committedMilli' | 'orders'> & { tracked: 0 | 1 }>(
     db,
-    `SELECT t.id AS itemId, t.code, t.name, t.tracked, SUM(l.qty_milli - ${SHIPPED}) AS committedMilli,
+    `SELECT t.id AS itemId, t.code, t.name, t.tracked, SUM(l.qty_milli - ${shippedMilli('l')}) AS committedMilli,
        COUNT(DISTINCT l.so_id) AS orders
      FROM ${ORDERS} o CROSS JOIN so_lines l ON l.so_id = o.id JOIN items t ON t.id = l.item_id
      WHERE o.status = 'open' AND (@itemId IS NULL OR t.id = @itemId)
@@ -86,7 +86,7 @@ const waitingLines = (db: Books): (Omit<BackorderLine, 'late'> & { itemId: numbe
   rows(
     db,
     `SELECT l.item_id AS itemId, o.id, o.number, o.promised_date, c.name AS customer_name, o.order_date,
-       l.id AS so_line_id, l.description, l.qty_milli - ${SHIPPED} AS owed_milli
+       l.id AS so_line_id, l.description, l.qty_milli - ${shippedMilli('l')} AS owed_milli
      FROM ${ORDERS} o CROSS JOIN so_lines l ON l.so_id = o.id JOIN customers c ON c.id = o.customer_id
      WHERE o.status = 'open' AND l.item_id IS NOT NULL AND owed_milli > 0
      ORDER BY o.promised_date IS NULL, o.promised_date, o.order_date, o.id, l.id`,

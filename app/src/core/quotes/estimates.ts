@@ -1,5 +1,5 @@
 /** Reads quotes with their money and their status. No quote ever posts anything. */
-import { ADDRESSEE, type Addressee } from '../customers/customers'
+import { type Addressee, addresseeOf } from '../customers/customers'
 import { today } from '../dates'
 import { type Books, row, rows } from '../ledger/books'
 import { percentOf, sumOf } from '../ledger/money'
@@ -87,7 +87,7 @@ export interface EstimateView extends EstimateRow, Addressee {
 export function getEstimate(db: Books, id: number, day?: string | null): EstimateView | null {
   const estimate = row<Omit<EstimateView, 'lines' | 'totals' | 'derivedStatus'>>(
     db,
-    `SELECT e.*, ${ADDRESSEE},
+    `SELECT e.*, ${addresseeOf('c')},
        i.number AS invoice_number, i.status AS invoice_status
      FROM estimates e JOIN customers c ON c.id = e.customer_id LEFT JOIN invoices i ON i.id = e.invoice_id
      WHERE e.id = ?`,

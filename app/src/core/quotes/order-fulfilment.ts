@@ -43,14 +43,14 @@ export interface OrderFulfilment {
 }
 
 /** The quantity of an order line `l` that is on invoices, in SQL. */
-export const SHIPPED = `(
+export const shippedMilli = (l: string): string => `(
   SELECT IFNULL(SUM(f.qty_milli), 0) FROM so_fulfilments f JOIN invoices i ON i.id = f.invoice_id
-  WHERE f.so_line_id = l.id AND i.status <> 'void')`
+  WHERE f.so_line_id = ${l}.id AND i.status <> 'void')`
 
 export function fulfilment(db: Books, orderId: number): OrderFulfilment {
   const lines = rows<OrderLineRow & Pick<OrderLine, 'item_code' | 'tracked' | 'revenue_code' | 'shippedMilli'>>(
     db,
-    `SELECT l.*, t.code AS item_code, t.tracked, a.code AS revenue_code, ${SHIPPED} AS shippedMilli
+    `SELECT l.*, t.code AS item_code, t.tracked, a.code AS revenue_code, ${shippedMilli('l')} AS shippedMilli
      FROM so_lines l JOIN accounts a ON a.id = l.revenue_account_id LEFT JOIN items t ON t.id = l.item_id
      WHERE l.so_id = ? ORDER BY l.sort_order, l.id`,
     orderId,

@@ -4,7 +4,7 @@ import { oneOf } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { SHIPPED } from './order-fulfilment'
+import { shippedMilli } from './order-fulfilment'
 import { ORDERS, openAgain } from './order-status'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
@@ -52,7 +52,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
              AND ${late ? "status = 'open' AND promised_date < @lateOn" : 'TRUE'}
            ORDER BY order_date DESC, id DESC LIMIT @limit OFFSET @offset) o
      JOIN customers c ON c.id = o.customer_id
-     JOIN (SELECT l.*, ${SHIPPED} AS shipped FROM so_lines l) l ON l.so_id = o.id
+     JOIN (SELECT l.*, ${shippedMilli('l')} AS shipped FROM so_lines l) l ON l.so_id = o.id
      GROUP BY o.id ORDER BY o.order_date DESC, o.id DESC`,
     {
       customerId: customerId ?? null,

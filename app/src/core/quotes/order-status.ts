@@ -3,7 +3,7 @@
  * the order counts as open again, and nobody has to reopen it.
  */
 import { type Books, rows } from '../ledger/books'
-import { SHIPPED } from './order-fulfilment'
+import { shippedMilli } from './order-fulfilment'
 
 /** The reason that is stored when an order closes by itself. */
 export const IN_FULL = 'invoiced in full'
@@ -31,7 +31,7 @@ export function openAgain(db: Books, orderId?: number): { openAgain: string } {
     `SELECT DISTINCT o.id
      FROM invoices v JOIN so_fulfilments f ON f.invoice_id = v.id JOIN so_lines l ON l.id = f.so_line_id
        JOIN sales_orders o ON o.id = l.so_id
-     WHERE v.status = 'void' AND o.status = 'closed' AND o.close_reason = @inFull AND l.qty_milli > ${SHIPPED}
+     WHERE v.status = 'void' AND o.status = 'closed' AND o.close_reason = @inFull AND l.qty_milli > ${shippedMilli('l')}
        ${orderId === undefined ? '' : 'AND o.id = @orderId'}`,
     { inFull: IN_FULL, orderId: orderId ?? null },
   )

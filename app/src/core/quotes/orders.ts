@@ -1,5 +1,5 @@
 /** Sales orders: what a customer has ordered and waits for. An order posts nothing and moves no stock. */
-import { ADDRESSEE, type Addressee, existingCustomer } from '../customers/customers'
+import { type Addressee, addresseeOf, existingCustomer } from '../customers/customers'
 import { dayFrom, listFrom, oneOf, textOf, wholeNumber } from '../input'
 import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, row, rows, transact, value } from '../ledger/books'
@@ -159,7 +159,7 @@ export interface OrderView extends OrderRow, Addressee {
 export function getSalesOrder(db: Books, id: number): OrderView | null {
   const order = row<OrderRow & Addressee>(
     db,
-    `SELECT o.*, ${ADDRESSEE} FROM ${ORDERS} o JOIN customers c ON c.id = o.customer_id WHERE o.id = @id`,
+    `SELECT o.*, ${addresseeOf('c')} FROM ${ORDERS} o JOIN customers c ON c.id = o.customer_id WHERE o.id = @id`,
     { id, ...openAgain(db, id) },
   )
   if (!order) return null

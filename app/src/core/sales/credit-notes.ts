@@ -2,7 +2,7 @@
  * Reads credit notes with their money. There are two kinds: credits, which undo a sale, and write-offs of what will
  * never be paid.
  */
-import { ADDRESSEE, type Addressee } from '../customers/customers'
+import { type Addressee, addresseeOf } from '../customers/customers'
 import { type Books, row, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -82,7 +82,7 @@ export interface CreditRefundRow {
 export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
   const note = row<CreditMemoRow & Addressee>(
     db,
-    `SELECT n.*, ${ADDRESSEE} FROM credit_memos n JOIN customers c ON c.id = n.customer_id WHERE n.id = ?`,
+    `SELECT n.*, ${addresseeOf('c')} FROM credit_memos n JOIN customers c ON c.id = n.customer_id WHERE n.id = ?`,
     id,
   )
   if (!note) return null

@@ -1,5 +1,5 @@
 /** Reads invoices with their money, one by one and as a list. */
-import { ADDRESSEE, type Addressee } from '../customers/customers'
+import { type Addressee, addresseeOf } from '../customers/customers'
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
@@ -8,7 +8,7 @@ import { type Mendable, moneyFor } from '../trade/moved-money'
 import { type SettledStatus, settledStatus } from '../trade/settling'
 import { type SlipOfPayment, slipWith } from './deposits'
 import type { DocumentLineRow } from './lines'
-import { AS_KNOWN } from './old-numbers'
+import { asKnown } from './old-numbers'
 import { INVOICE_SUMS, type InvoiceSums, type InvoiceTotals, invoiceTotals, totalsOf } from './totals'
 
 export interface InvoiceRow {
@@ -75,7 +75,7 @@ export interface InvoiceView extends InvoiceRow, Addressee {
 export function getInvoice(db: Books, id: number): InvoiceView | null {
   const invoice = row<InvoiceRow & Addressee>(
     db,
-    `SELECT i.*, ${ADDRESSEE} FROM invoices i JOIN customers c ON c.id = i.customer_id WHERE i.id = ?`,
+    `SELECT i.*, ${addresseeOf('c')} FROM invoices i JOIN customers c ON c.id = i.customer_id WHERE i.id = ?`,
     id,
   )
   if (!invoice) return null
@@ -139,14 +139,14 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
   const inState = status ? 'status = @status' : 'TRUE'
   return rows<Omit<ListedInvoice, 'totals' | 'derivedStatus'> & InvoiceSums>(
     db,
-    `SELECT i.id, number, ${AS_KNOWN} AS as_known, issue_date, due_date, status, pdf_path, customer_id,
+    `SELECT i.id, number, ${asKnown('i')} AS as_known, issue_date, due_date, status, pdf_path, customer_id,
        c.name AS customer_name,
        tax_rate_bp, subtotal, taxable_base, paid, credited, IIF(credited > 0, written_off, 0) AS written_off
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE ${ofCustomer} AND ${inState} AND ${taxed ? 'tax_rate_bp > 0' : 'TRUE'}
        AND (@words IS NULL OR NOT EXISTS (
          SELECT 1 FROM json_each(@words)
-         WHERE instr(lower_case('invoice ' || IFNULL(${AS_KNOWN}, number) || ' ' || c.name), value) = 0))
+         WHERE instr(lower_case('invoice ' || IFNULL(${asKnown('i')}, number) || ' ' || c.name), value) = 0))
      ORDER BY issue_date DESC, i.id DESC LIMIT @limit OFFSET @offset`,
     {
       asOf: LAST_DATE,

@@ -15,7 +15,7 @@ import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
 import { CREDIT_SUMS, REMAINING } from './credit-totals'
-import { AS_KNOWN } from './old-numbers'
+import { asKnown } from './old-numbers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 
 export interface StatementPeriod {
@@ -116,9 +116,9 @@ function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: numbe
   const asked = { asOf, customerId }
   const invoices = rows<StatedInvoice>(
     db,
-    `SELECT id, number, ${AS_KNOWN} AS as_known, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate,
+    `SELECT id, number, ${asKnown('i')} AS as_known, issue_date AS date, due_date AS due, ${DAYS_LATE} AS daysLate,
        tax_rate_bp, subtotal, taxable_base, paid, credited
-     FROM ${INVOICE_SUMS} WHERE status = 'issued' AND issue_date <= @asOf AND customer_id = @customerId
+     FROM ${INVOICE_SUMS} i WHERE status = 'issued' AND issue_date <= @asOf AND customer_id = @customerId
      ORDER BY due_date, id`,
     asked,
   )

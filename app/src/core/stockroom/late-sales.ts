@@ -97,7 +97,7 @@ const soldChanges = (db: Books, itemId: number, changes: Change[]): SoldChange[]
   rows(
     db,
     `SELECT i.id AS invoiceId, i.number, c.value ->> 'cents' AS cents,
-       ${classOfSale('@itemId')} AS classId,
+       ${classOfSale('i', '@itemId')} AS classId,
        (SELECT location_id FROM stock_moves WHERE invoice_id = i.id AND item_id = @itemId AND qty_milli < 0 LIMIT 1)
          AS locationId
      FROM json_each(@changes) c JOIN invoices i ON i.id = c.value ->> 'invoice_id'`,

@@ -7,7 +7,7 @@ import { nameOf } from '../../purchasing/bills'
 import { BILL_SUMS, perhapsUnpaidBills } from '../../purchasing/totals'
 import { VENDOR_CREDIT_SUMS } from '../../purchasing/vendor-credits'
 import { CREDIT_SUMS, REMAINING } from '../../sales/credit-totals'
-import { AS_KNOWN, OLD_NUMBER } from '../../sales/old-numbers'
+import { asKnown, oldNumberOf } from '../../sales/old-numbers'
 import { INVOICE_SUMS, perhapsUnpaidInvoices } from '../../sales/totals'
 import { BALANCE, IS_OWED } from '../../trade/settling'
 import type { Counterpart } from '../matching/counterparts'
@@ -21,7 +21,7 @@ export const owedInvoices = (db: Books, received: Movement[]): Counterpart[] =>
     db,
     received,
     'invoice',
-    `SELECT i.id, IFNULL(${OLD_NUMBER}, number) AS number, IFNULL(${AS_KNOWN}, number) AS called, c.name AS party,
+    `SELECT i.id, IFNULL(${oldNumberOf('i')}, number) AS number, IFNULL(${asKnown('i')}, number) AS called, c.name AS party,
        issue_date AS day, ${BALANCE} AS amount
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE i.id IN ${perhapsUnpaidInvoices(db)} AND +status = 'issued' AND ${IS_OWED} ORDER BY due_date, i.id`,
