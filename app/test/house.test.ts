@@ -194,7 +194,7 @@ test('a folder within a room is entered by the module of its name, if it has one
 })
 
 /** What recognises the rows of the bank, from the bottom up. Of its room, each part needs only those before it. */
-const RECOGNISING = ['bank-links', 'bank-rows', 'matching', 'told-before', 'belonging']
+const RECOGNISING = ['bank-links', 'bank-rows', 'matching', 'duplicates', 'belonging']
 
 test("what recognises the bank's rows does not need what is done about them", () => {
   const placeOf = (path: string) => RECOGNISING.indexOf(/^core\/banking\/([\w-]+)/.exec(path)?.[1] ?? '')

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { withOccurrences } from '../../src/core/banking/told-before/row-hashes'
+import { withOccurrences } from '../../src/core/banking/duplicates/row-hashes'
 import type { ColumnMapping } from '../../src/core/statements/columns'
 import { normalizeRows, type StatementRow } from '../../src/core/statements/rows'
 

@@ -2,8 +2,8 @@
 import { type Books, transact } from '../ledger/books'
 import { rowsBeforeOpening } from './belonging/belonging'
 import { ignoreBankRow } from './deciding'
+import { waitingDuplicates } from './duplicates/duplicates'
 import { waitingRows } from './matching/movements'
-import { toldTwice } from './told-before/told-before'
 
 /** Those from before the company came over from another program. */
 export const ignoreEarlyRows = (db: Books): { ignored: number } =>
@@ -18,7 +18,7 @@ export const ignoreEarlyRows = (db: Books): { ignored: number } =>
 /** Those of which another row has told already, each as the same as that one. */
 export function ignoreSameRows(db: Books): { ignored: number } {
   // The earliest first: where three files tell of one movement, the last row follows the first one, too.
-  const twice = [...toldTwice(db, waitingRows(db))].sort(([one], [other]) => one.id - other.id)
+  const twice = [...waitingDuplicates(db, waitingRows(db))].sort(([one], [other]) => one.id - other.id)
   return transact(db, () => {
     for (const [{ id: rowId }, { id: sameRowId }] of twice) ignoreBankRow(db, { rowId, sameRowId })
     return { ignored: twice.length }

@@ -13,8 +13,8 @@ import { accountsIn } from '../statements/whose-statement'
 import type { DateOrder, DateOrderGuess } from '../table-files/dates'
 import { othersMeanwhile, ownAccountSha } from './account-of-file'
 import { OFX_DAY } from './bank-rows'
+import { identified } from './duplicates/duplicates'
 import { commitImport, type ImportPlan, type ImportResult, isUpToDate, planImport, previewImport } from './importing'
-import { identified } from './told-before/told-before'
 
 /** How to read a file, and the account that it is a statement of. OFX files need neither columns nor a date order. */
 export interface StatementReading {

@@ -26,12 +26,12 @@ export function numberedRows(db: Books, accountId: number, told: StatementRow[],
   })
 }
 
-type KnownRow = Pick<IdentifiedRow, 'date' | 'amount' | 'broughtBy'>
+type ImportedRow = Pick<IdentifiedRow, 'date' | 'amount' | 'broughtBy'>
 
 /** The imported rows with the same hashes. One query finds them all, which is much quicker than one for each row. */
-const cameBefore = (db: Books, hashes: string[]): Map<string, KnownRow> =>
+const cameBefore = (db: Books, hashes: string[]): Map<string, ImportedRow> =>
   new Map(
-    rows<KnownRow & { hash: string }>(
+    rows<ImportedRow & { hash: string }>(
       db,
       `SELECT row_sha256 AS hash, txn_date AS date, amount_cents AS amount, batch_id AS broughtBy
        FROM json_each(?) CROSS JOIN bank_rows ON row_sha256 = value`,
@@ -55,7 +55,7 @@ export const numbersFed = (db: Books, told: StatementRow[], where: string, value
  * Some banks reuse their transaction numbers. If a number is known with another amount, or from a date far off, the row
  * is another transaction, and its hash includes the amount and the date.
  */
-function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<string, KnownRow>) {
+function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<string, ImportedRow>) {
   const { hash, fitid, date, amount } = told
   const first = known.get(hash)
   if (!first || !fitid || isSame(first, told)) {

@@ -11,7 +11,7 @@ import { DAYS_APART } from '../matching/movements'
 const placeIn = (row: string): string => `instr(' ' || ${row}.connection || ' ', @connection)`
 
 /** Whether a connection may have told again what an earlier one had told of a day. */
-export function retoldBy(db: Books, accountId: number, connection: string): (day: string) => boolean {
+export function repeatedBy(db: Books, accountId: number, connection: string): (day: string) => boolean {
   const asked = { accountId, connection: ` ${connection} ` }
   const own = row<{ since: string | null; last: number; daysAgain: number }>(
     db,

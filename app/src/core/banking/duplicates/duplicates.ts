@@ -20,4 +20,4 @@ export type { IdentifiedRow }
 export const identified = (db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] =>
   told[0]?.cells ? tableRows(db, accountId, told) : numberedRows(db, accountId, told, isFed)
 
-export { type NewRow, toldAlready, toldTwice, waitingOnce } from './other-channels'
+export { incomingDuplicates, type NewRow, waitingDuplicates, waitingOnce } from './other-channels'
