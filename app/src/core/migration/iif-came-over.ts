@@ -4,7 +4,7 @@
  */
 import { type Books, rows } from '../ledger/books'
 import { BROUGHT_IN, oldNumberOf } from '../sales/old-numbers'
-import { keyOf } from './iif-accounts'
+import { comparedName } from './iif-accounts'
 import type { IifTransaction } from './iif-transactions'
 
 type Known = Pick<IifTransaction, 'type' | 'docNum' | 'name' | 'date'>
@@ -25,4 +25,4 @@ export function cameOver(db: Books): (transaction: IifTransaction) => boolean {
     docNum !== '' && known.has(textOn({ type, docNum, date, name: name || (owed?.name ?? '') }))
 }
 
-const textOn = ({ type, docNum, name, date }: Known): string => JSON.stringify([type, docNum, keyOf(name), date])
+const textOn = ({ type, docNum, name, date }: Known): string => JSON.stringify([type, docNum, comparedName(name), date])

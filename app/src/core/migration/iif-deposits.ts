@@ -8,7 +8,7 @@ import { sumOf } from '../ledger/money'
 import { createDeposit, type OtherMoney } from '../sales/depositing'
 import { existingDeposit } from '../sales/deposits'
 import { type HeldPayment, listUndeposited } from '../sales/undeposited'
-import { keyOf } from './iif-accounts'
+import { comparedName } from './iif-accounts'
 import type { EntryPosting, SlipLine } from './iif-postings'
 
 /** Makes the deposit and returns the id of its entry; null if it contains no such payment. */
@@ -54,7 +54,7 @@ const asOther = ({ code, amount, memo }: SlipLine): OtherMoney => ({
  * together and add up to it, or else those of several customers that do.
  */
 function paymentsOf({ amount, name }: SlipLine, waiting: HeldPayment[]): HeldPayment[] {
-  const able = waiting.filter(({ customer_name }) => !name || keyOf(customer_name) === keyOf(name))
+  const able = waiting.filter(({ customer_name }) => !name || comparedName(customer_name) === comparedName(name))
   const together = groupedBy(able, ({ customer_name, paid_date, reference }) =>
     JSON.stringify([customer_name, paid_date, reference]),
   )

@@ -1,5 +1,5 @@
 /** Finds the customers or the vendors of a company by the names in an imported file. */
-import { keyOf } from './iif-accounts'
+import { comparedName } from './iif-accounts'
 
 interface Person {
   id: number
@@ -23,14 +23,14 @@ export class People {
   }
 
   #known(name: string): number | undefined {
-    return this.#ids.get(name) ?? this.#ids.get(keyOf(name))
+    return this.#ids.get(name) ?? this.#ids.get(comparedName(name))
   }
 
   /** Looks for people who were added since, by this import or by others who work meanwhile. */
   #learn(): boolean {
     const added = this.after(this.#lastId)
     for (const { id, name } of added) {
-      this.#ids.set(keyOf(name), id)
+      this.#ids.set(comparedName(name), id)
       this.#lastId = Math.max(this.#lastId, id)
     }
     // Exact names take precedence over similar ones.

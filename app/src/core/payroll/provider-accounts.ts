@@ -10,11 +10,11 @@ import type { Purpose } from '../ledger/seed-coa'
 import { normalise } from '../table-files/headings'
 import type { PayrollRow } from './provider-report'
 
-/** The codes of accounts by the provider's labels, as written or as `keyOf` gives them. */
+/** The codes of accounts by the provider's labels, as written or as `comparedLabel` gives them. */
 export type LabelMap = Record<string, string | number>
 
 /** The form in which labels and account names are compared. A label that `normalise` leaves empty stays as it is. */
-export const keyOf = (label: string): string => normalise(label) || label.trim()
+export const comparedLabel = (label: string): string => normalise(label) || label.trim()
 
 const REMEMBERED = 'payroll_import_map'
 
@@ -22,10 +22,10 @@ const REMEMBERED = 'payroll_import_map'
 export function accountMatcher(db: Books, labelMap: LabelMap): (row: PayrollRow) => string | null {
   const accounts = listAccounts(db)
   const codes = new Set(accounts.map(({ code }) => code))
-  const byName = new Map(accounts.map(({ code, name }) => [keyOf(name), code]))
+  const byName = new Map(accounts.map(({ code, name }) => [comparedLabel(name), code]))
   const chosen = new Map([...rememberedLabels(db), ...byKey(labelMap)])
   return ({ label, code }) => {
-    const candidates = [chosen.get(keyOf(label)), code, label, byName.get(keyOf(label))]
+    const candidates = [chosen.get(comparedLabel(label)), code, label, byName.get(comparedLabel(label))]
     return candidates.find((candidate) => candidate !== undefined && codes.has(candidate)) ?? null
   }
 }
@@ -37,7 +37,7 @@ export function rememberLabels(db: Books, labelMap: LabelMap): void {
 }
 
 const byKey = (labelMap: LabelMap): [string, string][] =>
-  Object.entries(labelMap).map(([label, code]) => [keyOf(label), textOf(code)])
+  Object.entries(labelMap).map(([label, code]) => [comparedLabel(label), textOf(code)])
 
 const rememberedLabels = (db: Books): [string, string][] =>
   Object.entries(Object(parsed(getMeta(db, REMEMBERED) ?? '')))

@@ -10,7 +10,7 @@ import { listFrom } from '../input'
 import { type Books, change, insert, row, transact, transactPart, value } from '../ledger/books'
 import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
-import { accountMatcher, guessAccount, keyOf, type LabelMap, rememberLabels } from './provider-accounts'
+import { accountMatcher, comparedLabel, guessAccount, type LabelMap, rememberLabels } from './provider-accounts'
 import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
 
 /** A label in the provider's report, and the account that it stands for. */
@@ -86,7 +86,9 @@ function planRun(db: Books, date: string, rows: PayrollRow[], accountOf: Matcher
   const debit = sumOf(rows, ({ amount }) => Math.max(0, amount))
   const credit = sumOf(rows, ({ amount }) => Math.max(0, -amount))
   const run = { date, debit, credit, lines: rows.length }
-  const hash = shaOfText([date, ...rows.map(({ label, amount }) => `${keyOf(label)}|${amount}`).sort()].join('\0'))
+  const hash = shaOfText(
+    [date, ...rows.map(({ label, amount }) => `${comparedLabel(label)}|${amount}`).sort()].join('\0'),
+  )
   if (value(db, "SELECT 1 FROM payroll_imports WHERE hash = ? AND status = 'posted'", hash) !== null) {
     return { ...run, status: 'skip', why: 'already brought in' }
   }
@@ -132,7 +134,7 @@ function askedAgain(db: Books, run: PayrollRunPlan, again: string[]): PayrollRun
 }
 
 function labelsOf(db: Books, rows: PayrollRow[], accountOf: Matcher): PayrollLabel[] {
-  return [...groupedBy(rows, ({ label }) => keyOf(label)).values()].map(([first, ...others]) => {
+  return [...groupedBy(rows, ({ label }) => comparedLabel(label)).values()].map(([first, ...others]) => {
     const account = accountOf(first)
     return {
       label: first.label,

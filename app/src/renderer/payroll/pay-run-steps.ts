@@ -22,13 +22,13 @@ import { type BankMoney, recorders, sayRecorded } from '../trade/bank-money'
 /** What the bank has told of draft runs, by run. It is kept until the person posts them. */
 const paidAlready = new Map<number, BankMoney>()
 
-recorders.payrun = recordTold
+recorders.payrun = recordBankMoney
 
-async function recordTold([runId = 0]: number[], told: BankMoney): Promise<void> {
+async function recordBankMoney([runId = 0]: number[], told: BankMoney): Promise<void> {
   paidAlready.set(runId, told)
   show('payroll', runId)
 }
-recordTold.comesTo = 'payrun:post' as const
+recordBankMoney.comesTo = 'payrun:post' as const
 
 export async function throwAway({ id, lines }: PayRunView): Promise<void> {
   const question = `Throw this run away, with the ${counted(lines.length, 'line')} on it?`

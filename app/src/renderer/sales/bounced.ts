@@ -3,13 +3,13 @@ import type { InvoicePayment } from '../../core/sales/invoices'
 import { api, bankAccounts, byCode, dateField, form, html, type Markup, money, read, selectField } from '../frame'
 import { accountOf, type BankMoney, recorders, sayRecorded } from '../trade/bank-money'
 
-const bankTold = ([paymentId = 0]: number[], told: BankMoney): Promise<void> =>
+const recordBankMoney = ([paymentId = 0]: number[], told: BankMoney): Promise<void> =>
   bounceForm(
     { paymentId, amount: told.amountCents, about: html`This looks like ${told.name}. The invoice is owed again.` },
     told,
   )
-bankTold.comesTo = 'invoices:bounce' as const
-recorders.bounce = bankTold
+recordBankMoney.comesTo = 'invoices:bounce' as const
+recorders.bounce = recordBankMoney
 
 /** For a payment on a deposit slip. Others are taken back as if they had never been, or on a later day. */
 export const takeOutOfSlip = (

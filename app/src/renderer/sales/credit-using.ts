@@ -64,9 +64,9 @@ export const takeBack = (refund: Refund): Promise<void> =>
   takeBackRefund(refund, (taken) => api('credits:voidRefund', taken))
 takeBack.comesTo = 'credits:voidRefund' as const
 
-recorders.credit = recordTold
+recorders.credit = recordBankMoney
 
-async function recordTold([id = 0]: number[], told: BankMoney): Promise<void> {
+async function recordBankMoney([id = 0]: number[], told: BankMoney): Promise<void> {
   await refundCreditForm(existing(await api('credits:get', { id }), 'credit note'), told)
 }
-recordTold.comesTo = 'credits:refund' as const
+recordBankMoney.comesTo = 'credits:refund' as const

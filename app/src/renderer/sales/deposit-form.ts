@@ -24,16 +24,16 @@ import {
 } from '../frame'
 import { accountOf, type BankMoney, recorders, sayRecorded } from '../trade/bank-money'
 
-recorders.deposit = bankTold
+recorders.deposit = recordBankMoney
 
-async function bankTold(ids: number[], told: BankMoney): Promise<void> {
+async function recordBankMoney(ids: number[], told: BankMoney): Promise<void> {
   const { rows } = await api('deposits:waiting')
   await depositForm(
     rows.filter(({ id }) => ids.includes(id)),
     told,
   )
 }
-bankTold.comesTo = 'deposits:create' as const
+recordBankMoney.comesTo = 'deposits:create' as const
 
 export async function depositForm(payments: HeldPayment[], told?: BankMoney): Promise<void> {
   const accounts = state.accounts.filter(({ cash_like }) => !cash_like)
