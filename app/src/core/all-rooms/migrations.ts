@@ -30,6 +30,7 @@ import { tables as sales } from '../sales/tables'
 import { tables as shareLinks } from '../share-links/tables'
 import { markTransfers } from '../stockroom/moves'
 import { tables as stockroom } from '../stockroom/tables'
+import { undoFalseCorrections } from '../trade/corrected-money'
 
 /** All tables but the ledger's, which are made when the file is opened. */
 const tables = {
@@ -61,6 +62,7 @@ export function migrateAll(db: Books): void {
     makeTables(db, tables)
     markTransfers(db)
     followEntries(db)
+    undoFalseCorrections(db)
     followEarlierVoids(db)
     accountFor(db, 'undeposited')
     seedSettings(db)

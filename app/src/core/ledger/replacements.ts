@@ -121,8 +121,8 @@ export const withReversals = (name: string, which: string): string =>
   `${name} (id) AS (SELECT id FROM journal_entries WHERE ${which} ${orReversing(name)})`
 
 /**
- * SQL for a table `posted` with the ids of the entries that a query finds, of those that have replaced them, and of
- * those that they have replaced.
+ * SQL for a table `posted` with the ids of the entries that a query finds, of those that have corrected or restored them,
+ * and of those that they have corrected or restored.
  */
 export const withReplacements = (entries: string): string => `posted (id) AS (${entries} ${orReplacing('posted')})`
 
@@ -135,8 +135,16 @@ const orReversing = (name: string): string =>
 
 /** Both ways: those that have replaced an entry of the table, and those that it has replaced. */
 const orReplacing = (name: string): string => `
-  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id
-  UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id WHERE e.replaces IS NOT NULL`
+  UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id WHERE NOT ${hasSameMoney('e')}
+  UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id
+    WHERE e.replaces IS NOT NULL AND NOT ${hasSameMoney('e')}`
+
+/**
+ * Whether an entry `e` only has the same money as the one that it replaces, in SQL. It was in the books before the other
+ * was reversed, so neither is an earlier or a later state of the other.
+ */
+export const hasSameMoney = (e: string): string =>
+  `EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = ${e}.replaces AND id > ${e}.id)`
 
 /** The entry that stands in the place of one by now, perhaps itself; null where that was reversed. */
 export const standingFor = (db: Books, entryId: number | null): number | null =>
