@@ -38,8 +38,11 @@ export const tables: Tables = {
       ['receipt_document_id', 'documents'],
       ['perhaps_row_id', 'bank_rows'],
     ],
-    /** A row whose entry does not exist waits for a decision again. */
-    derived: { status: "SELECT IIF(status = 'posted' AND entry_id IS NULL, 'new', status)" },
+    /** A row whose entry does not exist waits for a decision again, and one that has an entry does not. */
+    derived: {
+      status: `SELECT CASE WHEN status = 'posted' AND entry_id IS NULL THEN 'new'
+        WHEN status = 'new' AND entry_id IS NOT NULL THEN 'posted' ELSE status END`,
+    },
     whenMended: followMended,
     staysBehind: bankAmounts,
     columns: {

@@ -43,7 +43,7 @@ const taxOn = (taxableBase: string): string => `CAST((${taxableBase} * tax_rate_
 export const TAX = taxOn('taxable_base')
 
 /** The total of some lines with tax. */
-export const WITH_TAX = `(SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')})`
+const WITH_TAX = `(SUM(amount_cents) + ${taxOn('SUM(amount_cents * taxable)')})`
 
 /** The total of an invoice with tax, in SQL that needs its `id` and `tax_rate_bp`. */
 const TOTAL = `(SELECT ${WITH_TAX} FROM invoice_lines WHERE invoice_id = invoices.id)`
