@@ -3,8 +3,11 @@
 /** What a paper did to one item, in whole units. */
 export type Paper =
   | { brings: number; day: number; each: number }
-  /** Goods that a count has found come back if another had missed them. Others cost as much as those that are there. */
-  | { finds: number; day: number }
+  /**
+   * Goods that a count has found come back if another had missed them. Others cost as much as those that are there, or
+   * where nothing is, as much as the person has said.
+   */
+  | { finds: number; day: number; each: number }
   | { takes: number; day: number }
   /** Goods that a count has missed go as those came that another had found. */
   | { loses: number; day: number }
@@ -62,8 +65,8 @@ function take(pile: Pile, paper: Paper & { takes: number; day: number }, isAvera
   for (let place = taken.length; place < paper.takes; place++) pile.missing.push({ by: paper, place })
 }
 
-function find(pile: Pile, { finds, day }: { finds: number; day: number }): void {
-  const each = mean(pile.cards.map((card) => card.cents))
+function find(pile: Pile, { finds, day, each: said }: { finds: number; day: number; each: number }): void {
+  const each = pile.cards.length ? mean(pile.cards.map((card) => card.cents)) : said
   const again = pile.lost.splice(-finds, finds)
   const cents = mean([...again, ...Array.from({ length: finds - again.length }, () => each)])
   bring(pile, finds, { day, cents, isFound: true })

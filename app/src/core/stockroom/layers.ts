@@ -182,7 +182,7 @@ export function bring(shelf: Shelf, goods: Layer): void {
 }
 
 /** Goods come back at what they have cost. Those that were still missing were never there. */
-export function giveBack(shelf: Shelf, taken: Taken, back: Pick<Layer, 'on' | 'moveId'>): void {
+export function putBack(shelf: Shelf, taken: Taken, back: Pick<Layer, 'on' | 'moveId'>): void {
   shelf.missing = shelf.missing.filter((each) => each !== taken)
   const qty = taken.qty - taken.missingMilli
   if (qty) bring(shelf, { ...back, qty, value: taken.cents - taken.missingCents })

@@ -6,7 +6,7 @@ import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { existingItem, type ItemRow } from './items'
 import { lotsOfMoves, type PartOfLot } from './move-lots'
-import { type StockMove, standsAsCount } from './moves'
+import { countOf, type StockMove, standsAsCount } from './moves'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]
@@ -97,6 +97,8 @@ export interface ItemLedger {
 export interface LedgerMove extends StockMove {
   /** 1 for a count that still stands. */
   is_count: 0 | 1
+  /** The same for all movements of one count. */
+  of_count: number
   lots: PartOfLot[]
   runningQty: number
   runningValue: number
@@ -108,9 +110,9 @@ export function itemLedger(db: Books, itemCode: string, period: Period = {}): It
   let runningQty = 0
   let runningValue = 0
   const lotsOf = lotsOfMoves(db, id)
-  const moves = rows<StockMove & Pick<LedgerMove, 'is_count'>>(
+  const moves = rows<StockMove & Pick<LedgerMove, 'is_count' | 'of_count'>>(
     db,
-    `SELECT *, ${standsAsCount('m')} AS is_count FROM stock_moves m
+    `SELECT *, ${standsAsCount('m')} AS is_count, ${countOf('m')} AS of_count FROM stock_moves m
      WHERE item_id = ? AND moved_on BETWEEN ? AND ? ORDER BY moved_on, id`,
     id,
     ...endsOf(period),

@@ -23,6 +23,7 @@ import {
 } from '../frame'
 import { showEntry } from '../ledger/entry-view'
 import { bookedTwice } from './booked-twice'
+import { countedTwice } from './counted-twice'
 import { lockedOut } from './locked-out'
 import { reconcileAccount } from './reconcile'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
@@ -40,7 +41,9 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       date, or re-open the period below.`)
   }
   const isToCome = through > today()
-  const late = (await Promise.all([bookedTwice(through), lockedOut(checklist), unsettled(through)])).flat()
+  const late = (
+    await Promise.all([bookedTwice(through), countedTwice(through), lockedOut(checklist), unsettled(through)])
+  ).flat()
   const noted = warnings.length + late.length
   const outcome =
     blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'

@@ -1,0 +1,179 @@
+/**
+ * Brings goods in. If they had been counted before, the counts give way to them, by as much as comes. Until the day of the
+ * bill or the build, the counted goods are on the shelf all the same, so that they can be sold and built in.
+ */
+import { laterOf } from '../dates'
+import { type Books, row, rows, transact, update, value } from '../ledger/books'
+import { debitOf, postEntry } from '../ledger/journal'
+import { shareHalfUp, sumOf } from '../ledger/money'
+import { withMending } from '../ledger/replacements'
+import { whereCostStands } from './cost-lines'
+import { existingItemById, type ItemRow } from './items'
+import type { PartOfLot } from './move-lots'
+import { countOf, leftOfCount, type NewMove, recordMove, type StockMove, standsAsCount } from './moves'
+import { moveGoods, settlingCosts } from './moving-goods'
+import { type Brought, countsBefore, type OpenCount } from './open-counts'
+import { placeMove, placeOf } from './placing'
+
+/** Records the movements of a bill or a build. If its goods were counted before, the counts give way to them. */
+export function bringGoods(
+  db: Books,
+  moves: NewMove[],
+  { areCounted, because }: Pick<Brought, 'areCounted'> & { because: string },
+): void {
+  const was_counted: StockMove['was_counted'] = areCounted == null ? null : areCounted ? 1 : 0
+  const brought = moves.map((move) => (move.qty_milli > 0 ? { ...move, was_counted } : move))
+  moveGoods(db, brought, because, (ids) => areCounted && giveWay(db, ids, because))
+}
+
+/** Says of goods that came without a question whether they had been counted before. */
+export function answerCounted(db: Books, { receiptId, areCounted }: { receiptId: number; areCounted: boolean }): true {
+  const receipt = row<StockMove>(db, 'SELECT * FROM stock_moves WHERE id = ? AND was_counted IS NULL', receiptId)
+  if (!receipt) throw new Error('That has been answered already.')
+  const { item_id, bill_id, build_id, moved_on: date } = receipt
+  const ofDocument = rows<StockMove>(
+    db,
+    `SELECT * FROM stock_moves WHERE item_id = ? AND ${bill_id === null ? 'build_id' : 'bill_id'} = ? AND qty_milli > 0`,
+    item_id,
+    bill_id ?? build_id,
+  )
+  return transact(db, () => {
+    for (const { id } of ofDocument) update(db, 'stock_moves', id, { was_counted: areCounted ? 1 : 0 })
+    const because = `what came on ${date} had been counted before`
+    const ids = ofDocument.map(({ id }) => id)
+    if (areCounted) settlingCosts(db, ofDocument, { date, because }, () => giveWay(db, ids, because))
+    return true
+  })
+}
+
+/** Lets counts give way to the movements that have brought goods, the oldest first. */
+function giveWay(db: Books, ids: number[], because: string): void {
+  const receipts = rows<StockMove>(
+    db,
+    'SELECT * FROM stock_moves WHERE id IN (SELECT value FROM json_each(?)) AND qty_milli > 0 ORDER BY id',
+    JSON.stringify(ids),
+  )
+  for (const receipt of receipts) {
+    let restMilli = receipt.qty_milli
+    for (const count of countsBefore(db, { items: [receipt.item_id], date: receipt.moved_on }, receipt.id)) {
+      const goneMilli = Math.min(restMilli, count.qtyMilli)
+      if (goneMilli > 0) reduceCount(db, count, { receipt, goneMilli, because })
+      restMilli -= goneMilli
+    }
+  }
+}
+
+/** A movement of a count, with what is left of it. */
+interface Found extends Pick<StockMove, 'id' | 'kind' | 'entry_id'> {
+  leftMilli: number
+  leftCents: number
+}
+
+/** Takes out of a count what a receipt has brought of it. The value goes back to where it came from. */
+function reduceCount(
+  db: Books,
+  { moveId, itemId, code, on }: OpenCount,
+  { receipt, goneMilli, because }: { receipt: StockMove; goneMilli: number; because: string },
+): void {
+  const found = rows<Found>(
+    db,
+    `SELECT id, kind, entry_id, ${leftOfCount('m', 'qty_milli')} AS leftMilli, ${leftOfCount('m', 'value_cents')} AS leftCents
+     FROM stock_moves m WHERE item_id = ? AND ${standsAsCount('m')} AND ${countOf('m')} = (SELECT ${countOf('m')} FROM stock_moves m WHERE id = ?)
+     ORDER BY id DESC`,
+    itemId,
+    moveId,
+  )
+  let restMilli = goneMilli
+  const reductions = found.flatMap(({ id: takes_back, kind, leftMilli, leftCents }) => {
+    const qty = Math.min(restMilli, leftMilli)
+    if (qty <= 0) return []
+    restMilli -= qty
+    return { takes_back, kind, qty_milli: -qty, value_cents: 0 - shareHalfUp(leftCents, qty, leftMilli) }
+  })
+  const date = laterOf(on, receipt.moved_on)
+  const entry_id = postReduction(db, found, {
+    item: existingItemById(db, itemId),
+    cents: sumOf(reductions, ({ value_cents }) => value_cents),
+    date,
+    memo: `The count of ${code} on ${on} gives way, since ${because}`,
+  })
+  // The goods stay where they were found, so the receipt's are taken off where it has put them.
+  const { item_id, location_id, id: receipt_id } = receipt
+  const move = { item_id, moved_on: date, entry_id, location_id, receipt_id, note: because }
+  for (const reduction of reductions) {
+    const lots = lotsLeft(db, { itemId, countedId: reduction.takes_back }, -reduction.qty_milli)
+    const id = recordMove(db, { ...move, ...reduction })
+    if (lots.length) passLots(db, lots, { from: id, receipt })
+  }
+}
+
+interface Reduction {
+  item: ItemRow
+  /** Below 0. */
+  cents: number
+  date: string
+  memo: string
+}
+
+/** Posts what a count is worth less. Where the stock account had some of its value before, that stays there. */
+function postReduction(db: Books, found: Found[], { item, cents, date, memo }: Reduction): number | null {
+  const worth = sumOf(found, ({ leftCents }) => leftCents)
+  const posted = value<number>(
+    db,
+    `WITH RECURSIVE counted AS (SELECT value AS id FROM json_each(@ids)), ${withMending(`
+       SELECT entry_id FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`)}
+     SELECT SUM(debit_cents - credit_cents) FROM posted p JOIN journal_lines l ON l.entry_id = p.id
+     WHERE account_id = @stockId`,
+    { itemId: item.id, stockId: item.inventory_account_id, ids: JSON.stringify(found.map(({ id }) => id)) },
+  )
+  const change = posted && worth ? shareHalfUp(posted, cents, worth) : 0
+  if (change === 0) return null
+  const { accountId, classId } = whereCostStands(db, item, { entryId: found[0]?.entry_id ?? null })
+  const lines = [
+    { accountId, classId, ...debitOf(-change) },
+    { accountId: item.inventory_account_id, ...debitOf(change) },
+  ]
+  return postEntry(db, { date, memo, lines }, { source: 'stock', reachesArchived: true })
+}
+
+/** The lots that the goods of a count have been placed in, as far as they are left, for a quantity of it. */
+function lotsLeft(
+  db: Books,
+  { itemId, countedId }: Record<'itemId' | 'countedId', number>,
+  qtyMilli: number,
+): PartOfLot[] {
+  const lots = rows<PartOfLot>(
+    db,
+    `WITH counted AS (
+       SELECT id, lot_id, qty_milli FROM stock_moves WHERE id = @countedId OR (item_id = @itemId AND takes_back = @countedId))
+     SELECT lot_id AS lotId, SUM(qty_milli) AS qtyMilli FROM (
+       SELECT lot_id, qty_milli FROM counted WHERE lot_id IS NOT NULL
+       UNION ALL SELECT p.lot_id, p.qty_milli FROM counted c JOIN move_lots p ON p.move_id = c.id)
+     GROUP BY lot_id HAVING SUM(qty_milli) > 0 ORDER BY lot_id`,
+    { itemId, countedId },
+  )
+  let restMilli = qtyMilli
+  return lots.flatMap((lot) => {
+    const part = Math.min(restMilli, lot.qtyMilli)
+    restMilli -= part
+    return part ? { ...lot, qtyMilli: part } : []
+  })
+}
+
+/** Puts the goods of a receipt into the lots that they had when they were counted, unless it has named its own. */
+function passLots(db: Books, lots: PartOfLot[], { from, receipt }: { from: number; receipt: StockMove }): void {
+  placeMove(db, { moveId: from, lots })
+  const all = [...(placeOf(db, receipt.id).lots ?? []), ...lots]
+  if (sumOf(all, ({ qtyMilli }) => qtyMilli) <= receipt.qty_milli) placeMove(db, { moveId: receipt.id, lots: all })
+}
+
+/** The movements by which counts gave way to receipts, and that no void has reversed. */
+export const reductionsFor = (db: Books, receipts: StockMove[]): StockMove[] =>
+  rows(
+    db,
+    `SELECT * FROM stock_moves WHERE id IN (
+       SELECT MAX(id) FROM stock_moves WHERE receipt_id IN (SELECT value FROM json_each(?))
+       GROUP BY takes_back, receipt_id HAVING COUNT(*) = 1)
+     ORDER BY id`,
+    JSON.stringify(receipts.map(({ id }) => id)),
+  )

@@ -1,0 +1,110 @@
+/**
+ * Counts whose goods had no bill or build yet: malt that stands on the floor while its bill is in the mail. Whoever enters
+ * that is asked about them. Where nobody was, they may be there twice.
+ */
+import { addDays } from '../dates'
+import { dayFrom } from '../input'
+import { type Books, rows } from '../ledger/books'
+import { getLockDate } from '../ledger/open-period'
+import { LAST_DATE } from '../ledger/ranges'
+import { type ItemRef, idsOf } from './items'
+import { countOf, leftOfCount, standsAsCount } from './moves'
+
+/** What was counted longer before a bill is no longer taken for its goods. */
+const BILL_COMES_WITHIN_DAYS = 60
+
+export interface OpenCount {
+  itemId: number
+  code: string
+  on: string
+  /** What it has found, in thousandths, as far as no bill has brought it since. */
+  qtyMilli: number
+  /** One of its movements. */
+  moveId: number
+  /** The account that its value came from; null if it had none. */
+  accountCode: string | null
+}
+
+/** A bill or a build that brings goods. */
+export interface Brought {
+  date: string
+  items: ItemRef[]
+  /** Whether these are the goods that were counted before it came. Null if nobody was asked. */
+  areCounted?: boolean | null
+}
+
+/**
+ * The counts that have found goods since a bill or a build last brought others, by date; with a date, only those that a
+ * document of that day may be about. Goods whose value the stock account had already are left out.
+ */
+export const openCounts = (
+  db: Books,
+  { items, date }: Pick<Brought, 'items'> & { date?: string | null },
+): OpenCount[] => countsBefore(db, { items, date })
+
+/** The same as it was when a receipt was typed. */
+export const countsBefore = (
+  db: Books,
+  { items, date }: Pick<Brought, 'items'> & { date?: string | null },
+  receiptId = Number.MAX_SAFE_INTEGER,
+): OpenCount[] =>
+  countsSince(db, idsOf(db, items), { from: earliestFor(date), to: LAST_DATE })
+    .filter(({ moveId, broughtBy }) => moveId < receiptId && (broughtBy ?? receiptId) >= receiptId)
+    .map(({ broughtBy, broughtOn, wasCounted, billId, ...count }) => count)
+
+/** Goods that were counted, and then came with a bill or a build that nobody was asked about. */
+export interface PerhapsTwice extends Omit<OpenCount, 'moveId' | 'accountCode'> {
+  receiptId: number
+  broughtOn: string
+  /** Null for a build. */
+  billId: number | null
+}
+
+/** Those that came since the books were last closed. */
+export const perhapsTwice = (db: Books, { through }: { through: string }): PerhapsTwice[] => {
+  const closed = getLockDate(db) ?? ''
+  const to = dayFrom(through, 'A closing date is needed, as YYYY-MM-DD')
+  const items = rows<{ id: number }>(db, 'SELECT id FROM items WHERE tracked = 1').map(({ id }) => id)
+  return countsSince(db, items, { from: earliestFor(closed), to }).flatMap(({ moveId, accountCode, ...count }) => {
+    const { on, broughtBy: receiptId, broughtOn, wasCounted, ...known } = count
+    const isOpen = receiptId !== null && broughtOn !== null && wasCounted === null
+    return isOpen && broughtOn > closed && broughtOn <= to && on >= earliestFor(broughtOn)
+      ? { ...known, on, receiptId, broughtOn }
+      : []
+  })
+}
+
+const earliestFor = (date?: string | null): string => (date && addDays(date, -BILL_COMES_WITHIN_DAYS)) || ''
+
+/** A count that has found goods, with the first receipt after it that was not of the same. */
+interface FoundSince extends OpenCount {
+  broughtBy: number | null
+  broughtOn: string | null
+  wasCounted: 0 | null
+  billId: number | null
+}
+
+const countsSince = (db: Books, itemIds: number[], { from, to }: Record<'from' | 'to', string>): FoundSince[] =>
+  rows(
+    db,
+    `WITH found AS MATERIALIZED (
+       SELECT m.item_id, m.moved_on, m.entry_id, MAX(m.id) AS id, SUM(${leftOfCount('m', 'qty_milli')}) AS qtyMilli,
+         MAX(IFNULL((
+           SELECT MAX(id) FROM stock_moves WHERE item_id = m.item_id AND takes_back = m.id AND qty_milli > 0), m.id)) AS lastId
+       FROM stock_moves m
+       WHERE m.item_id IN (SELECT value FROM json_each(@itemIds)) AND m.moved_on BETWEEN @from AND @to
+         AND ${standsAsCount('m')} AND (m.entry_id IS NOT NULL OR m.value_cents = 0)
+       GROUP BY m.item_id, ${countOf('m')} HAVING qtyMilli > 0),
+     brought AS (
+       SELECT item_id, MIN(id) AS id, moved_on, bill_id, was_counted FROM stock_moves
+       WHERE item_id IN (SELECT item_id FROM found) AND COALESCE(bill_id, build_id) IS NOT NULL
+       GROUP BY item_id, bill_id, build_id HAVING SUM(qty_milli) > 0)
+     SELECT i.id AS itemId, i.code, f.moved_on AS "on", f.qtyMilli, f.id AS moveId, (
+         SELECT a.code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+         WHERE l.entry_id = f.entry_id AND a.id <> i.inventory_account_id) AS accountCode,
+       MIN(b.id) AS broughtBy, b.moved_on AS broughtOn, b.was_counted AS wasCounted, b.bill_id AS billId
+     FROM found f JOIN items i ON i.id = f.item_id
+     LEFT JOIN brought b ON b.item_id = f.item_id AND b.id > f.lastId AND b.was_counted IS NOT 1
+     GROUP BY f.id ORDER BY f.moved_on, f.id`,
+    { itemIds: JSON.stringify(itemIds), from, to },
+  )
