@@ -80,7 +80,15 @@ function openQuarter(seed: number, mistakes: boolean, areRight: boolean) {
   }
 
   const byHand = (withWrong = true): [bolts: Pile, kits: Pile] => {
-    const pile = sortCards(withWrong ? bolts : bolts.filter((paper) => !wrong.some((each) => each.paper === paper)))
+    const gaveWrong = (count: Paper) =>
+      sumOf(
+        wrong.flatMap(({ gave }) => gave),
+        ([each, units]) => (each === count ? units : 0),
+      )
+    const right = bolts
+      .filter((paper) => !wrong.some((each) => each.paper === paper))
+      .map((paper) => ('finds' in paper ? { ...paper, finds: paper.finds + gaveWrong(paper) } : paper))
+    const pile = sortCards(withWrong ? bolts : right)
     const asPaper = (each: Paper | Built): Paper =>
       'took' in each
         ? { brings: each.kits, day: each.day, each: sumOf(pile.costs.get(each.took) ?? [], Number) / each.kits }
