@@ -317,3 +317,16 @@ test('a check from before the books began is named as a reason, and can be ticke
   tick(april, 0)
   expect(reconciliationStatus(db, april).balanced).toBe(true)
 })
+
+test.each([
+  ['the opening balance was typed', '2026-03-05', 10_000, 9100, 10_000],
+  ['every line is ticked, and money is left over', '2026-03-05', 0, 9100, 10_000],
+  ['nothing is missing', '2026-03-05', 0, -900, null],
+  ['the books go further back than the statement', '2026-02-20', 10_000, 10_000, null],
+])('a first statement tells what the books lack: %s', (_, date, openingCents, closingCents, missing) => {
+  move(-900, date)
+  const id = start(closingCents, { openingCents })
+  if (date.startsWith('2026-03')) tick(id, 0)
+  const began = { account_id: idOf('1000'), began_on: '2026-02-28', began_cents: missing }
+  expect(reconciliationStatus(db, id).beginning).toEqual(missing && began)
+})

@@ -25,6 +25,7 @@ import { showEntry } from '../ledger/entry-view'
 import { bookedTwice } from './booked-twice'
 import { countedTwice } from './counted-twice'
 import { lockedOut } from './locked-out'
+import { missingBeginnings } from './missing-beginnings'
 import { reconcileAccount } from './reconcile'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
 import { unsettled } from './unsettled'
@@ -42,7 +43,13 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   }
   const isToCome = through > today()
   const late = (
-    await Promise.all([bookedTwice(through), countedTwice(through), lockedOut(checklist), unsettled(through)])
+    await Promise.all([
+      missingBeginnings(through),
+      bookedTwice(through),
+      countedTwice(through),
+      lockedOut(checklist),
+      unsettled(through),
+    ])
   ).flat()
   const noted = warnings.length + late.length
   const outcome =
