@@ -27,6 +27,7 @@ import { statusPill } from '../trade/settled'
 import { billForm } from './bill-form'
 import { showBill } from './bill-view'
 import { chequeBook } from './cheque-book'
+import { byAge } from './payables'
 import { vendorsForm } from './vendor-list'
 import { newVendor } from './vendors'
 
@@ -101,21 +102,6 @@ const listOf = (rows: Listed[], opensAt: number): Markup =>
       'No bills yet.',
       `A bill is something a vendor has sent you that you have not paid. Entering it puts the expense in the month the work happened and the money into ${plainName('payables')}, which is what makes a profit figure mean anything.`,
     ),
-  })
-
-const byAge = ({ rows, total }: Answer<'reports:apAging'>): Markup =>
-  list({
-    label: 'Who you owe, by age',
-    rows,
-    scrolls: true,
-    columns: [
-      { head: 'Vendor', cell: (bill) => bill.vendor_name },
-      { head: 'Reference', class: 'mono', cell: (bill) => bill.reference },
-      { head: 'Due', class: 'mono', cell: (bill) => bill.due_date },
-      { head: 'Days late', class: 'n', cell: (bill) => bill.daysLate || '' },
-      { head: 'Outstanding', class: 'n', cell: (bill) => money(bill.balance), total: money(total) },
-    ],
-    open: ({ id }) => opens(showBill, id),
   })
 
 finders.bills = async (typed, limit) => {
