@@ -6,6 +6,8 @@ import {
   bankAccounts,
   html,
   later,
+  leadsTo,
+  linky,
   type Markup,
   mayAsk,
   money,
@@ -95,23 +97,21 @@ const owedTiles = ({ receivables, payables }: Owed): Markup =>
   html`${owedTile({ screen: 'invoices', title: 'Owed to you', unit: 'open invoice', late: 'late' }, receivables)}
     ${owedTile({ screen: 'bills', title: 'You owe', unit: 'unpaid bill', late: 'overdue' }, payables)}`
 
-/** How the money that is there at the beginning is written: a bank uses the two words the other way round. */
-const firstMoney = (): string =>
-  `what is in the bank is a debit on ${nameFor('bank')} and a credit on ${nameFor('capital')}.`
+/** How the money that is there at the beginning gets in. A bank uses the words debit and credit the other way round. */
+const firstMoney = (): Markup =>
+  html`import your first statement on ${linky('Bank and card', leadsTo('banking'))}. You are asked then for what was in the
+    bank before it. Without a statement, write that in the journal: a debit on ${nameFor('bank')} and a credit on ${nameFor('capital')}.`
 
 const howToBegin = (): Markup =>
   note(
     html`<b>Nothing is in the books yet.</b> A new business starts with its first invoice or bill. If yours is older,
       first write each invoice and each bill that is still unpaid, with its own number and date, and only what is still
-      owed on it. Then enter the rest in the journal: ${firstMoney()} Books from another program can be brought in on the chart of accounts, as long as
+      owed on it. Then ${firstMoney()} Books from another program can be brought in on the chart of accounts, as long as
       nothing is posted here.`,
   )
 
 const howToGoOn = (): Markup =>
-  note(
-    html`<b>No money is in the books yet.</b> If the business had some when you began, write that as a first entry in the
-      journal: ${firstMoney()}`,
-  )
+  note(html`<b>No money is in the books yet.</b> If the business had some when you began, ${firstMoney()}`)
 
 /** Whether money has come in yet, or the owner has put any in. */
 const hasBegun = (books: Answer<'reports:trialBalance'>): boolean =>
