@@ -68,6 +68,9 @@ const AT_WILL = /^((accounts|entries|classify):|assets:void$)/
 /** These close the books, after which most other operations would be refused. */
 const LAST = /^lock:/
 
+/** These read a whole year or write many files each time, so they get a tenth of the calls. */
+const SLOW = /^(entries:twice|workpapers:build)$/
+
 /** The areas of one half of the operations. Each half is a test of its own, so that both run at once. */
 export const TRADE: ReadonlySet<string> = new Set(['sales', 'purchases', 'banking'])
 
@@ -150,7 +153,7 @@ export async function weatherStorm(isCalled: (area: string) => boolean): Promise
     }
     for (const [name, fields] of fieldsOf) {
       // An operation that copies its payload reads every known field. For those a quarter of the calls is enough.
-      const often = fields.size < 20 ? 1 : 4
+      const often = (fields.size < 20 ? 1 : 4) * (SLOW.test(name) ? 10 : 1)
       for (const field of fields) {
         for (const misfit of MISFITS) if (by.below(often) === 0) await ask(name, { [field]: misfit })
       }
