@@ -178,7 +178,7 @@ test.each(COMPANIES)('the company $name opens with all that it holds', async ({ 
 })
 
 /** Rows for the tables that the company lacks, as the program writes them. */
-const RARE: Record<string, object> = {
+const RARE: Record<string, Record<string, string | number>> = {
   known_to: { secret: 'of a computer' },
   must_know: { name: 'refunds on slips' },
   done_calls: { name: 'call 1', asked: '{}', done_at: '2026-03-01 09:00:00' },

@@ -5,7 +5,7 @@ import { keepBoth, uniteEntries } from '../core/banking/booked-twice/answering'
 import { withdrawSuggestion } from '../core/banking/suggestions'
 import { copyOut } from '../core/closing/accountants-copy'
 import { archiveAccount, checkNotNeeded, unarchiveAccount } from '../core/ledger/account-archiving'
-import { accountAsGiven, changeAccount } from '../core/ledger/account-changing'
+import { accountAsGiven } from '../core/ledger/account-changing'
 import { usesOf } from '../core/ledger/account-uses'
 import { createAccount } from '../core/ledger/accounts'
 import { inTurns } from '../core/ledger/books'
@@ -56,12 +56,13 @@ import {
 } from '../core/ledger/tagging'
 import { checkEntry } from '../core/ledger/warnings'
 import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arrivals'
+import { changeAccountWithDebts } from '../core/migration/moved-debts'
 import { type ById, besideBooks, type Engine, editing, onBooks, reachingOut, rewriting } from './engine'
 
 export const ledger = {
   'accounts:list': onBooks(chartWithDuties),
   'accounts:create': onBooks(createAccount),
-  'accounts:change': editing((db, { id }) => accountAsGiven(db, id), changeAccount),
+  'accounts:change': editing((db, { id }) => accountAsGiven(db, id), changeAccountWithDebts),
   'accounts:changes': onBooks(movedDuties),
   'accounts:changesRead': onBooks(forgetMovedDuties),
   /** For the question before an account is archived. */

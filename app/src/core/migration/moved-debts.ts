@@ -1,0 +1,54 @@
+/**
+ * Moves what customers owe, or vendors are owed, once another account holds that. An earlier version let the bank account
+ * hold it in companies that came over without such accounts.
+ */
+import { today } from '../dates'
+import { type AccountChange, changeAccount } from '../ledger/account-changing'
+import type { AccountRow } from '../ledger/accounts'
+import { type Books, transact } from '../ledger/books'
+import { debitOf, postEntry } from '../ledger/journal'
+import { sumOf } from '../ledger/money'
+import { firstOpenDay } from '../ledger/open-period'
+import { accountFor, accountIfAny } from '../ledger/own-accounts'
+import { apAging } from '../purchasing/ageing'
+import { listVendorCredits } from '../purchasing/vendor-credits'
+import { arAging } from '../sales/ageing'
+import { customerCredit } from '../sales/credit-notes'
+
+/** Documents may be dated ahead. */
+const LAST_DAY = '9999-12-31'
+
+/** What documents say is owed: above zero to the company, and below zero by it. */
+const OWED = {
+  receivables: (db: Books) => arAging(db, { asOf: LAST_DAY }).total - customerCredit(db).available,
+  payables: (db: Books) =>
+    sumOf(listVendorCredits(db, { onlyOpen: true }), ({ totals }) => totals.remaining) -
+    apAging(db, { asOf: LAST_DAY }).total,
+}
+
+/** Changes what an account is for. One entry takes along what is owed, where it no longer holds that. */
+export const changeAccountWithDebts = (db: Books, change: AccountChange): AccountRow =>
+  transact(db, () => {
+    const holders = (Object.keys(OWED) as (keyof typeof OWED)[]).map(
+      (purpose) => [purpose, accountIfAny(db, purpose)] as const,
+    )
+    const changed = changeAccount(db, change)
+    for (const [purpose, before] of holders) {
+      if (before && before.id !== accountIfAny(db, purpose)?.id) moveOwed(db, purpose, before)
+    }
+    return changed
+  })
+
+function moveOwed(db: Books, purpose: keyof typeof OWED, before: AccountRow): void {
+  const owed = OWED[purpose](db)
+  if (owed === 0) return
+  const now = accountFor(db, purpose)
+  postEntry(db, {
+    date: firstOpenDay(db, today()),
+    memo: `${now.name}, moved from ${before.code} ${before.name}`,
+    lines: [
+      { accountId: now.id, ...debitOf(owed) },
+      { accountId: before.id, ...debitOf(-owed) },
+    ],
+  })
+}
