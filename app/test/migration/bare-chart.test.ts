@@ -34,7 +34,7 @@ test('every room makes the accounts that a bare chart lacks, once it needs them'
   await ask('card:link', { processor: 'stripe' })
   const assetId = await ask('assets:create', { name: 'Oven', acquiredDate: day, cost: 50_000, lifeMonths: 10 })
   await ask('assets:dispose', { assetId, date: day, proceeds: 40_000 })
-  await ask('payroll:setSettings', { sutaBp: 300 })
+  expect(await ask('payroll:setSettings', { sutaBp: 300 })).toMatchObject({ payFromCode: '1020' })
   const runId = await ask('payrun:create', { periodStart: day, periodEnd: day, payDate: day, remit: 'self' })
   await ask('time:pay', { runId, workerId, from: day, to: day, withheld: 500 })
   await ask('payrun:post', { runId })
