@@ -81,6 +81,7 @@ function billAll(db: Books, customerId: number, issueDate: string): void {
 export const readings: Readings = {
   'workers:list': { payload: {} },
   'workers:get': { payload: { id: 1 } },
+  'workers:mayBePaid': { payload: { date: `${THIS_YEAR}-06-30` } },
   'workers:paid': { payload: { workerId: 1, year: Number(THIS_YEAR) } },
   'payroll:settings': {},
   'payroll:contractorTotals': { payload: { year: THIS_YEAR } },

@@ -2,8 +2,9 @@
  * What people were paid in a year before the company's books were kept here. The year's wage bases and the totals of
  * contractors count it. Nothing is posted: the books began with balances that have it.
  */
-import { priceFrom, yearFrom } from '../input'
+import { dayFrom, priceFrom, yearFrom } from '../input'
 import { type Books, change, value } from '../ledger/books'
+import { openedOn } from '../ledger/opening-balances'
 import { existingWorker } from './workers'
 
 export interface EarlierPay {
@@ -11,6 +12,18 @@ export interface EarlierPay {
   year: number
   /** Cents. */
   amount: number
+}
+
+/**
+ * Whether people may have been paid in the year of a day before the books were kept here: these began in the middle of
+ * it, or the company came over from another program.
+ */
+export function mayHaveEarlierPay(db: Books, { date: asked }: { date: string }): boolean {
+  const date = dayFrom(asked, 'A day, as YYYY-MM-DD')
+  const year = date.slice(0, 4)
+  const old = openedOn(db)?.date
+  const first = old ?? value<string>(db, 'SELECT MIN(entry_date) FROM journal_entries') ?? date
+  return first.startsWith(year) && (old !== undefined || first > `${year}-01-31`)
 }
 
 type OfYear = Pick<EarlierPay, 'workerId' | 'year'>
