@@ -56,6 +56,7 @@ test.each([
   ['Harbour Bank credit card', { type: 'liability', band: 2300 }],
   ['Harbour Bank, overdrawn', { type: 'asset', band: 1000, cashLike: true }],
   ['Accum. depreciation', { type: 'asset', band: 1500 }],
+  ['Trucks:Depreciation', { type: 'asset', band: 1500 }],
   ['Consulting fees', { type: 'revenue', band: 4000 }],
   ['Booking fee', { type: 'revenue', band: 4000 }],
   ['Bank interest received', { type: 'revenue', band: 4000 }],

@@ -16,7 +16,7 @@ import { readExports } from './exports'
 import type { QbName } from './names-report'
 import type { OpenItem, OpenItemsRead } from './open-items-report'
 import { type Opening, planOpening } from './opening-entry'
-import { AccountPlan, digitsOf, type NumberedBefore, type PlannedAccount } from './planned-accounts'
+import { AccountPlan, digitsOf, type NumberedBefore, type OwedOn, type PlannedAccount } from './planned-accounts'
 import { addUpPostings, controlBalance, planBalances } from './planned-balances'
 import { type OpenDocument, type Owed, planOwed, type TaxGiven, withOwners } from './planned-documents'
 import { DutyPlan } from './planned-duties'
@@ -84,6 +84,8 @@ export interface PlanOptions {
   cutover?: string | null
   /** Accounts that a person has chosen for some purposes, in place of those found by name. */
   duties?: Partial<Duties> | null
+  /** The accounts that a person has chosen for receivables or payables, by name. */
+  owedOn?: OwedOn | null
   /** The rate of the sales tax inside the open invoices, in basis points. Without it, they are brought in untaxed. */
   taxRateBp?: number | null
   /** The invoices that had no sales tax all the same, by their lines in the report. */
@@ -99,7 +101,7 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
   const cutover = isDay(asked.cutover) ? asked.cutover : ''
   const exports = readExports(texts, { withCredits: asked.withCredits ?? false })
   const numbered = [...exports.accounts, ...exports.trialBalance]
-  const plan = new AccountPlan(new Set(numbered.map(({ code }) => digitsOf(code))))
+  const plan = new AccountPlan(new Set(numbered.map(({ code }) => digitsOf(code))), asked.owedOn ?? {})
   for (const account of exports.accounts) plan.place(account)
   const derived = exports.trialBalance.length > 0 ? [] : addUpPostings(plan, exports.postings, cutover)
   const lines = [...exports.trialBalance, ...derived]

@@ -2,7 +2,7 @@
 import type { NewAccount } from '../ledger/accounts'
 import { classify, isLoan } from '../ledger/cashflow'
 import { USUAL } from '../ledger/seed-coa'
-import type { Role } from './account-types'
+import { mapAccountType, type PostedKind, type Role } from './account-types'
 import type { QbAccount } from './accounts-report'
 import { normalName } from './exports'
 import type { TrialBalanceLine } from './trial-balance-report'
@@ -29,6 +29,9 @@ type Added = NewAccount & Partial<PlannedAccount>
 /** The account numbers for receivables and payables. No other account may have them. */
 export const CONTROL_CODES = { ar: USUAL.receivables, ap: USUAL.payables }
 
+/** The names of the accounts that hold what customers owe, and what vendors are owed. */
+export type OwedOn = Partial<Record<Role, string | null>>
+
 /** How far an account number may lie above the lowest of its kind. */
 const ABOVE_MAX = 999
 
@@ -39,11 +42,18 @@ export class AccountPlan {
   readonly #byNumber = new Map<string, { number: string; planned: PlannedAccount }>()
   readonly #taken = new Set<string>(Object.values(CONTROL_CODES))
 
-  /** `wanted` holds the account numbers used in QuickBooks. They are kept free for their accounts. */
-  constructor(readonly wanted: Set<string>) {}
+  /**
+   * `wanted` holds the account numbers used in QuickBooks. They are kept free for their accounts. `chosen` holds the names
+   * of the accounts that a person has chosen for receivables or payables.
+   */
+  constructor(
+    readonly wanted: Set<string>,
+    readonly chosen: OwedOn = {},
+  ) {}
 
   /** Plans an account, unless it is planned already. */
-  place(account: QbAccount): PlannedAccount {
+  place(found: QbAccount): PlannedAccount {
+    const account = this.#asChosen(found)
     const { name, type, cashLike, role, qbType, line: from } = account
     const planned =
       this.#byName.get(normalName(name)) ??
@@ -103,6 +113,15 @@ export class AccountPlan {
     if (!code) throw new Error(`There is no free account number left near ${band}.`)
     this.#taken.add(code)
     return code
+  }
+
+  /** Gives the account the role that was chosen for it, and takes from it one that was chosen for another. */
+  #asChosen(account: QbAccount): QbAccount {
+    const isChosen = (role: Role) => normalName(this.chosen[role] ?? '') === normalName(account.name)
+    const role = (['ar', 'ap'] as const).find(isChosen)
+    if (role) return { ...account, cashLike: false, ...(mapAccountType(role) as PostedKind) }
+    const { role: own, ...other } = account
+    return own && this.chosen[own] ? other : account
   }
 
   #codeFor({ code, band, role }: QbAccount): string {

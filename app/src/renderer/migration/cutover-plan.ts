@@ -60,6 +60,12 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
     )
   }
 
+  /** Another account for what is owed changes most of the plan. */
+  const planAnew = (owedOn: Payload<'qb:read'>['owedOn'], close: Close) => {
+    close()
+    return showPlan({ ...asked, owedOn }, closeFirst)
+  }
+
   await modal((close) => ({
     title: isBlocked ? 'This cannot be imported yet' : 'This is what would happen',
     body: html`${told('Nothing can be imported until these are fixed', 'high', plan.blockers)}
@@ -70,7 +76,7 @@ export async function showPlan(asked: Payload<'qb:read'>, closeFirst: Close): Pr
         plan.problems.map(({ file, line, what }) => `${file} line ${line}: ${what}`),
       )}
       ${!isBlocked && tieNote(plan)} ${countsOf(plan)} ${plan.derivedTrialBalance && balancesOf(plan)}
-      ${!isBlocked && newNumbers(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel(duties)}`,
+      ${!isBlocked && newNumbers(plan)} ${!isBlocked && tax.panel()} ${!isBlocked && dutiesPanel([...owedFields(plan, (owedOn) => planAnew(owedOn, close)), ...Object.values(duties)])}`,
     hint: !isBlocked && locks,
     leave: null,
     buttons: html`${button(
@@ -110,6 +116,26 @@ function tieNote({ cutover, totals, holding }: Plan): Markup {
       )
 }
 
+/** The fields for the accounts with what customers owe, and vendors are owed. They tell when another one is chosen. */
+function owedFields(
+  { accounts }: Plan,
+  choose: (owedOn: Payload<'qb:read'>['owedOn']) => unknown,
+): Field<string | null>[] {
+  const fieldFor = (caption: string, own: 'ar' | 'ap', type: 'asset' | 'liability') => {
+    const able = accounts.filter(
+      ({ role, ...account }) => role === own || (!role && account.type === type && !account.cashLike),
+    )
+    const choices = able.map(({ code, name }) => ({ value: name, words: `${code} ${name}`, code }))
+    const chosen = able.find(({ role }) => role === own)?.name ?? null
+    return optional(comboField(caption, choices, chosen, { placeholder: 'Made when it is first needed' }))
+  }
+  const fields = {
+    ar: fieldFor('What customers owe', 'ar', 'asset'),
+    ap: fieldFor('What vendors are owed', 'ap', 'liability'),
+  }
+  return Object.values(fields).map((field) => field.whenChanged(() => choose(read(fields))))
+}
+
 type DutyFields = Record<Assignable, Field<string | null>>
 
 /** The fields for the purpose of each account, which are filled in from the accounts' names. */
@@ -124,14 +150,14 @@ function dutyFields({ accounts, duties }: Plan): DutyFields {
   return Object.fromEntries(fields)
 }
 
-const dutiesPanel = (fields: DutyFields): Markup =>
+const dutiesPanel = (fields: Field<string | null>[]): Markup =>
   panel(
     'What your accounts will do',
     html`<p class="panel-lead">The program posts to these when nobody names another account. They were found by their names:
         change what is wrong.</p>
       ${table({
         label: 'What your accounts will do',
-        rows: Object.values(fields),
+        rows: fields,
         columns: [
           { head: 'What', cell: ({ caption }) => caption },
           { head: 'Account', cell: (field) => field },
