@@ -243,11 +243,16 @@ test('the difference finder knows what the bank has told and the books lack', ()
     '2026-03-02 CHECK 2231 for 96.00 still waits for review, and it is exactly your difference.',
   ])
   expect(found(-50_600)).toEqual([
-    '2 rows from the bank still wait for review, and together they are exactly your difference.',
+    '2 rows from the bank still wait for review, and together they are exactly your difference: 2026-03-02 CHECK 2231, 2026-03-05 RENT.',
   ])
   ignoreBankRow(db, { rowId: 2, reason: 'An error of the bank' })
   expect(found(-9600)).toEqual(['2026-03-02 CHECK 2231 for 96.00 was set aside, and it is exactly your difference.'])
   expect(found(-1234)).toEqual([])
+  // What the books began with has both.
+  ignoreBankRow(db, { rowId: 3, reason: 'Older than these books' })
+  expect(found(-50_600)).toEqual([
+    '2 rows from the bank were set aside, and together they are exactly your difference: 2026-03-02 CHECK 2231, 2026-03-05 RENT.',
+  ])
 })
 
 test('the difference finder knows what is on the statement, but only later in the books', () => {

@@ -48,9 +48,11 @@ export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Fi
     { account_id, statement_date, since: lastStatement(db, reconciliation) },
   )
   const alone = told.filter(({ amount }) => amount === difference)
-  const waiting = told.filter(({ isWaiting }) => isWaiting)
   if (alone.length) return alone.map(findingOn)
-  return waiting.length && sumOf(waiting, ({ amount }) => amount) === difference ? [findingOnAll(waiting)] : []
+  const groups = [told.filter(({ isWaiting }) => isWaiting), told.filter(({ isWaiting }) => !isWaiting)]
+  return groups
+    .filter((group) => group.length > 0 && sumOf(group, ({ amount }) => amount) === difference)
+    .map(findingOnAll)
 }
 
 const findingOn = ({ date, description, amount, isWaiting }: ToldRow): Finding => ({
@@ -63,10 +65,19 @@ const findingOn = ({ date, description, amount, isWaiting }: ToldRow): Finding =
     : 'If it is on the statement, put it back under Bank and card, and post it.',
 })
 
-const findingOnAll = (waiting: ToldRow[]): Finding => ({
-  kind: 'left_at_bank',
-  confidence: 'high',
-  amount: sumOf(waiting, ({ amount }) => amount),
-  message: `${waiting.length} rows from the bank still wait for review, and together they are exactly your difference.`,
-  fix: 'Deal with them under Bank and card, then come back.',
-})
+const NAMED_MAX = 3
+
+function findingOnAll(told: ToldRow[]): Finding {
+  const isWaiting = told[0]?.isWaiting === 1
+  const named = told.slice(0, NAMED_MAX).map(({ date, description }) => `${date} ${description}`)
+  const more = told.length > NAMED_MAX ? ` and ${told.length - NAMED_MAX} more` : ''
+  return {
+    kind: 'left_at_bank',
+    confidence: 'high',
+    amount: sumOf(told, ({ amount }) => amount),
+    message: `${told.length} rows from the bank ${isWaiting ? 'still wait for review' : 'were set aside'}, and together they are exactly your difference: ${named.join(', ')}${more}.`,
+    fix: isWaiting
+      ? 'Deal with them under Bank and card, then come back.'
+      : 'If your books began with a balance that has them, make the opening balance 0.00, and tick that one. Otherwise put them back under Bank and card, and post them.',
+  }
+}
