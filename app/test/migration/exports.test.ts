@@ -39,6 +39,7 @@ test.each([
   ['Fuel', 'expense', undefined],
   ['Goodwill', 'asset', undefined],
   ['Excavator', 'asset', undefined],
+  ['Rental chairs:Original Cost', 'asset', undefined],
   ['Card fees', 'expense', undefined],
   ['Bank fee', 'expense', undefined],
   ['Bank charge', 'expense', undefined],

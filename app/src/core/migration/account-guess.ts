@@ -21,6 +21,7 @@ const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   [/charges|(bank|service) charge|\bover\b.{0,20}short/, { type: 'expense', band: 6000 }],
   [/cost of|cogs/, { type: 'expense', band: 5000 }],
   [/\baccum\w*\.? (dep|amort)/, { type: 'asset', band: 1500 }],
+  [/original cost/, { type: 'asset', band: 1500 }, 'debit'],
   // What it costs in a year has its balance on the other side.
   [/depreciation/, { type: 'asset', band: 1500 }, 'credit'],
   [/prepaid/, { type: 'asset', band: 1300 }],
