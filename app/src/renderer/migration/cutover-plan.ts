@@ -91,9 +91,14 @@ const told = (title: string, severity: 'high' | 'medium' | 'low', sentences: str
   sentences.length > 0 &&
   panel(title, html`<div class="panel-body">${sentences.map((sentence) => finding(severity, sentence))}</div>`)
 
+const unknownFor = (owed: string): string =>
+  `No account is known to hold ${owed}. If one of yours does, choose it below, under “What your accounts will do”.`
+
 /** Without these reports, the books only have the sum of what is owed, and not by whom. */
 const missingReports = ({ files }: Payload<'qb:read'>, { totals }: Plan): string[] =>
   [
+    totals.arBalance === 0 && totals.arDiff !== 0 && unknownFor('what customers owe'),
+    totals.apBalance === 0 && totals.apDiff !== 0 && unknownFor('what vendors are owed'),
     totals.arBalance !== 0 &&
       !files?.openInvoices &&
       `Customers owe you ${money(totals.arBalance)}, but without the A/R Aging Detail nobody will know who. Go back and add it.`,
