@@ -11,7 +11,7 @@ import { plain } from './matching/said'
 import { suggestAnew } from './suggestions'
 
 /** What the bank has changed, for the person to read. */
-export interface Correction extends Pick<StatementRow, 'date' | 'description'> {
+export interface BankCorrection extends Pick<StatementRow, 'date' | 'description'> {
   wasCents: number
   /** 0 if the bank has withdrawn it. */
   amountCents: number
@@ -42,7 +42,7 @@ interface FollowedRow extends BankRow {
 /** Changes the rows that wait, and returns the differences to those that are in the books. */
 export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { rows: told, withdrawn }: FeedUpdate) {
   const now = new Map(told.map((row) => [row.reference, row]))
-  const corrections: Correction[] = []
+  const corrections: BankCorrection[] = []
   const differences: Difference[] = []
   const reworded: Pick<BankRow, 'id' | 'description' | 'reference'>[] = []
   for (const row of rowsNumbered(db, accountId, [...now.keys(), ...withdrawn])) {
@@ -55,7 +55,7 @@ export function followBank(db: Books, { account_id: accountId }: BankLinkRow, { 
   return { corrections, differences }
 }
 
-type Became = Correction['became'] | null
+type Became = BankCorrection['became'] | null
 
 /** Changes a row that is not in the books, or sets it aside. One that was set aside before stays so. */
 function followWaiting(db: Books, row: FollowedRow, said: StatementRow | null): Became {
@@ -113,7 +113,11 @@ const rowsNumbered = (db: Books, accountId: number, numbers: string[]): Followed
     accountId,
   )
 
-const correctionOf = (row: FollowedRow, said: StatementRow | null, became: Correction['became']): Correction => ({
+const correctionOf = (
+  row: FollowedRow,
+  said: StatementRow | null,
+  became: BankCorrection['became'],
+): BankCorrection => ({
   date: said?.date ?? row.txn_date,
   description: said?.description ?? row.description,
   wasCents: row.amount_cents + row.correctedCents,

@@ -1,7 +1,7 @@
 /** The financial statements as workpapers. */
 import type { Books } from '../ledger/books'
 import { sumOf } from '../ledger/money'
-import { balanceSheet, incomeStatement, type StatementRow, trialBalance } from '../ledger/reports'
+import { balanceSheet, incomeStatement, type ReportRow, trialBalance } from '../ledger/reports'
 import type { Cell } from '../table-files/sheet-writing'
 import { STYLE } from '../table-files/style-sheet'
 import { bold, FIRST_ROW, money, moneyIfAny, nextRow, reckoned, type Schedule, sumOver } from './workpaper-sheet'
@@ -99,7 +99,7 @@ export function balanceSheetSheet(db: Books, { to }: WorkpaperPeriod): Schedule 
 }
 
 /** Adds a heading, the accounts, their total and an empty row. Returns the reference of the total's cell. */
-function addSection(rows: Cell[][], label: string, accounts: StatementRow[], total: string): string {
+function addSection(rows: Cell[][], label: string, accounts: ReportRow[], total: string): string {
   rows.push([bold(label)])
   const first = nextRow(rows)
   rows.push(...accounts.map(({ code, name, amount }) => [code, name, money(amount)]))

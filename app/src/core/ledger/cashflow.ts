@@ -8,7 +8,7 @@ import { sumOf } from './money'
 import { withoutLeftUnpaid } from './opening-balances'
 import { accountIfAny, hasOwnChart } from './own-accounts'
 import type { Period } from './ranges'
-import { incomeOf, type StatementRow } from './reports'
+import { incomeOf, type ReportRow } from './reports'
 import type { Purpose } from './seed-coa'
 import { type AccountTotal, accountTotalsBeforeClosing, balanceBefore } from './totals'
 
@@ -42,7 +42,7 @@ export interface CashFlowReport {
   financing: number
   netChange: number
   cash: {
-    accounts: (Omit<StatementRow, 'amount'> & { movement: number })[]
+    accounts: (Omit<ReportRow, 'amount'> & { movement: number })[]
     opening: number
     closing: number
     actual: number

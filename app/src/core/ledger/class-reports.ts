@@ -7,7 +7,7 @@ import { type ColumnOptions, classColumns, classTotals } from './class-totals'
 import { type Class, classFamily, existingClass } from './classes'
 import { percentOf, sumOf } from './money'
 import { bothEnds, isGiven, type Period } from './ranges'
-import { balanceSheetOf, type IncomeFigures, incomeOf, type StatementRow } from './reports'
+import { balanceSheetOf, type IncomeFigures, incomeOf, type ReportRow } from './reports'
 import { type AccountTotal, accountTotalsBeforeClosing } from './totals'
 
 export interface ClassIncomeStatementReport extends IncomeFigures {
@@ -49,7 +49,7 @@ export interface ClassProfitColumn extends ColumnHead, IncomeFigures {
   depth: number
 }
 
-export interface ClassProfitRow extends Omit<StatementRow, 'amount'> {
+export interface ClassProfitRow extends Omit<ReportRow, 'amount'> {
   side: 'revenue' | 'expenses'
   /** The account's amount in each column, by class id, or "none" for Unclassified. */
   cells: Record<string, number>
@@ -128,9 +128,9 @@ function profitRows(columns: ClassProfitColumn[]): ClassProfitRow[] {
 }
 
 interface ClassBalanceFigures {
-  assets: StatementRow[]
-  liabilities: StatementRow[]
-  equity: StatementRow[]
+  assets: ReportRow[]
+  liabilities: ReportRow[]
+  equity: ReportRow[]
   earnings: number
   totalAssets: number
   totalLiabilities: number

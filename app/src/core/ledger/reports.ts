@@ -6,7 +6,7 @@ import { bothEnds, isGiven, type Period } from './ranges'
 import { type AccountTotal, accountTotals, accountTotalsBeforeClosing } from './totals'
 
 /** An account's amount, positive on its normal side. */
-export interface StatementRow {
+export interface ReportRow {
   code: string
   name: string
   amount: number
@@ -47,8 +47,8 @@ export function trialBalanceOf(totals: AccountTotal[]): TrialBalanceReport {
 }
 
 export interface IncomeFigures {
-  revenue: StatementRow[]
-  expenses: StatementRow[]
+  revenue: ReportRow[]
+  expenses: ReportRow[]
   totalRevenue: number
   totalExpenses: number
   netIncome: number
@@ -74,9 +74,9 @@ export function incomeOf(totals: AccountTotal[]): IncomeFigures {
 }
 
 export interface BalanceSheetFigures {
-  assets: StatementRow[]
-  liabilities: StatementRow[]
-  equityAccounts: StatementRow[]
+  assets: ReportRow[]
+  liabilities: ReportRow[]
+  equityAccounts: ReportRow[]
   /** The profit that no year-end entry has moved to retained earnings yet. */
   netIncome: number
   totalAssets: number
@@ -120,10 +120,10 @@ export function balanceSheetOf(totals: AccountTotal[]): BalanceSheetFigures {
   }
 }
 
-function statementRows(totals: AccountTotal[], type: AccountRow['type']): StatementRow[] {
+function statementRows(totals: AccountTotal[], type: AccountRow['type']): ReportRow[] {
   return totals
     .filter((account) => account.type === type && account.balance !== 0)
     .map(({ code, name, balance }) => ({ code, name, amount: onSide(NORMAL_SIDE[type], balance) }))
 }
 
-const totalOf = (found: StatementRow[]): number => sumOf(found, ({ amount }) => amount)
+const totalOf = (found: ReportRow[]): number => sumOf(found, ({ amount }) => amount)

@@ -37,7 +37,7 @@ interface StatementEvent {
   invoiceId?: number
 }
 
-export interface StatementRow extends StatementEvent {
+export interface CustomerStatementRow extends StatementEvent {
   /** What the customer owed after this event. */
   balance: number
 }
@@ -63,7 +63,7 @@ export interface StatementOfAccount {
   openItemsOnly: boolean
   /** The balance brought forward. */
   opening: number
-  rows: StatementRow[]
+  rows: CustomerStatementRow[]
   openItems: OpenItem[]
   /** The sum of what the open invoices still owe. */
   closing: number
@@ -188,7 +188,7 @@ function openItemOf(invoice: StatedInvoice): OpenItem {
 const PLACES = { invoice: 1, credit: 2, payment: 3 }
 
 /** All events by date, each with what the customer owed after it. */
-function historyOf({ invoices, settlements }: Facts): StatementRow[] {
+function historyOf({ invoices, settlements }: Facts): CustomerStatementRow[] {
   const events: (StatementEvent & { id: number })[] = [...invoices.map(chargeOf), ...settlements]
   events.sort(
     (one, other) => compareDates(one.date, other.date) || PLACES[one.kind] - PLACES[other.kind] || one.id - other.id,

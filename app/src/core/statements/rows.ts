@@ -39,7 +39,7 @@ export interface StatementRow {
 }
 
 /** A row that could not be read: what is wrong with it, and its text. */
-export interface RowProblem {
+export interface UnreadableRow {
   line: number
   problem: string
   raw: string[] | string
@@ -47,7 +47,7 @@ export interface RowProblem {
 
 export interface ReadRows {
   rows: StatementRow[]
-  errors: RowProblem[]
+  errors: UnreadableRow[]
 }
 
 export interface Reading {

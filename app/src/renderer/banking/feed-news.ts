@@ -23,9 +23,9 @@ export async function tellUnreadable(unreadable: Unreadable): Promise<void> {
   }))
 }
 
-type Correction = Answer<'bank:sync'>['corrections'][number]
+type BankCorrection = Answer<'bank:sync'>['corrections'][number]
 
-const BECAME: Record<Correction['became'], string> = {
+const BECAME: Record<BankCorrection['became'], string> = {
   changed: 'changed in the list',
   'set aside': 'withdrawn, so set aside',
   'waits again': 'withdrawn before, so it waits again',
@@ -34,7 +34,7 @@ const BECAME: Record<Correction['became'], string> = {
 }
 
 /** Names the transactions that the bank has corrected or withdrawn, unless there are none. */
-export async function tellCorrected(corrections: Correction[]): Promise<void> {
+export async function tellCorrected(corrections: BankCorrection[]): Promise<void> {
   if (!corrections.length) return
   await modal(() => ({
     title: 'The bank has changed these',

@@ -3,7 +3,7 @@ import type { CashAdjustment, CashIncomeStatementReport } from '../../core/cash-
 import type {
   BalanceSheetReport,
   IncomeStatementReport,
-  StatementRow,
+  ReportRow,
   TrialBalanceReport,
 } from '../../core/ledger/reports'
 import { accountName, html, type Markup, money, moneyIfAny, note } from '../frame'
@@ -86,6 +86,6 @@ const amountRow = (words: Markup | string, amountCents: number): Markup =>
 const total = (words: string, amountCents: number): Markup =>
   html`<tr class="total"><td>${words}</td>${figure(amountCents)}</tr>`
 
-const accounts = (rows: StatementRow[]): Markup[] => rows.map((row) => amountRow(accountName(row), row.amount))
+const accounts = (rows: ReportRow[]): Markup[] => rows.map((row) => amountRow(accountName(row), row.amount))
 
-const accountsOrNone = (rows: StatementRow[]) => (rows.length ? accounts(rows) : amountRow('none', 0))
+const accountsOrNone = (rows: ReportRow[]) => (rows.length ? accounts(rows) : amountRow('none', 0))
