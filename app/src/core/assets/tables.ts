@@ -13,7 +13,7 @@ export const tables: Tables = {
     willPost: {
       one: 'asset',
       many: 'assets',
-      where: `${leftOn('d', `'${LAST_DATE}'`)} IS NULL AND voided_on IS NULL
+      where: `${leftOn('fixed_assets', `'${LAST_DATE}'`)} IS NULL AND voided_on IS NULL
         AND @id IN (asset_account_id, accum_account_id, expense_account_id)`,
     },
     columns: {

@@ -9,7 +9,7 @@ import { futurePostings } from './schema'
 export function usesOf(db: Books, id: number): string[] {
   const found = futurePostings(db).map(({ table, where, ...words }) => ({
     ...words,
-    count: value<number>(db, `SELECT COUNT(*) FROM ${table} d WHERE ${where}`, { id }) ?? 0,
+    count: value<number>(db, `SELECT COUNT(*) FROM ${table} WHERE ${where}`, { id }) ?? 0,
   }))
   return [...groupedBy(found, ({ one }) => one).values()].flatMap((alike) => {
     const count = sumOf(alike, (each) => each.count)

@@ -64,7 +64,7 @@ export interface Table {
   moneyOn?: { column: string; side: Side }
   /**
    * For rows that will post to accounts in the future, such as drafts: what people call one and several of them, and
-   * SQL for whether a row `d` will post to the account `@id`.
+   * SQL for whether a row will post to the account `@id`.
    */
   willPost?: { one: string; many: string; where: string }
   /**

@@ -41,7 +41,7 @@ export const tables: Tables = {
       one: 'draft',
       many: 'drafts',
       where: `status = 'draft'
-        AND EXISTS (SELECT 1 FROM bill_lines WHERE bill_id = d.id AND account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM bill_lines WHERE bill_id = bills.id AND account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -143,7 +143,7 @@ export const tables: Tables = {
       one: 'draft',
       many: 'drafts',
       where: `status = 'draft'
-        AND EXISTS (SELECT 1 FROM vendor_credit_lines WHERE credit_id = d.id AND account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM vendor_credit_lines WHERE credit_id = vendor_credits.id AND account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -236,7 +236,7 @@ export const tables: Tables = {
       one: 'order',
       many: 'orders',
       where: `status IN ('draft', 'sent')
-        AND EXISTS (SELECT 1 FROM po_lines WHERE po_id = d.id AND account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM po_lines WHERE po_id = purchase_orders.id AND account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

@@ -10,7 +10,7 @@ export const tables: Tables = {
       one: 'quote',
       many: 'quotes',
       where: `status IN ('draft', 'sent', 'accepted')
-        AND EXISTS (SELECT 1 FROM estimate_lines WHERE estimate_id = d.id AND revenue_account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM estimate_lines WHERE estimate_id = estimates.id AND revenue_account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -90,7 +90,7 @@ export const tables: Tables = {
       one: 'order',
       many: 'orders',
       where: `status IN ('draft', 'open')
-        AND EXISTS (SELECT 1 FROM so_lines WHERE so_id = d.id AND revenue_account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM so_lines WHERE so_id = sales_orders.id AND revenue_account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

@@ -41,7 +41,7 @@ export const tables: Tables = {
       one: 'draft',
       many: 'drafts',
       where: `status = 'draft'
-        AND EXISTS (SELECT 1 FROM invoice_lines WHERE invoice_id = d.id AND revenue_account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM invoice_lines WHERE invoice_id = invoices.id AND revenue_account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
@@ -137,7 +137,7 @@ export const tables: Tables = {
       one: 'draft',
       many: 'drafts',
       where: `status = 'draft'
-        AND EXISTS (SELECT 1 FROM credit_memo_lines WHERE credit_id = d.id AND revenue_account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM credit_memo_lines WHERE credit_id = credit_memos.id AND revenue_account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',

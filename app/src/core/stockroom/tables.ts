@@ -138,7 +138,7 @@ export const tables: Tables = {
       one: 'recipe',
       many: 'recipes',
       where: `archived_at IS NULL
-        AND EXISTS (SELECT 1 FROM assembly_lines WHERE assembly_id = d.id AND account_id = @id)`,
+        AND EXISTS (SELECT 1 FROM assembly_lines WHERE assembly_id = assemblies.id AND account_id = @id)`,
     },
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
