@@ -5,6 +5,7 @@ import type { Books } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { type ItemRow, itemByCode } from '../stockroom/items'
+import { checkLength } from '../trade/lines'
 import type { VendorRow } from './vendors'
 
 export interface BillLineInput {
@@ -41,6 +42,7 @@ export type BillLine = Pick<BillLineRow, 'description' | 'account_id' | 'amount_
 /** Reads and checks lines. The error names the first line that is wrong by its number. */
 export function readBillLines(db: Books, lines: BillLineInput[], vendor: VendorRow): BillLine[] {
   const read = lines.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
+  checkLength(read)
   checkedSize(sumOf(read, ({ amount_cents }) => amount_cents))
   return read
 }

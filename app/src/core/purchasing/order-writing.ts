@@ -4,7 +4,7 @@ import { accountByCode, accountById } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { checkedSize, lineAmount, sumOf } from '../ledger/money'
 import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { insertLines } from '../trade/lines'
+import { checkLength, insertLines } from '../trade/lines'
 import { checkBuysFor } from './lines'
 import type { PurchaseOrderLineRow } from './purchase-orders'
 import { existingVendor, type VendorRow } from './vendors'
@@ -41,6 +41,7 @@ export function createPurchaseOrder(db: Books, order: NewPurchaseOrder): number 
   const vendor = existingVendor(db, order.vendorId)
   if (vendor.archived_at) throw new Error(`${vendor.name} is archived`)
   const lines = given.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`, vendor))
+  checkLength(lines)
   checkedSize(sumOf(lines, ({ amount_cents }) => amount_cents))
 
   return transact(db, () => {

@@ -4,7 +4,7 @@ import { accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { checkedSize, sumOf } from '../ledger/money'
 import { requireReason } from '../trade/credits'
-import { insertLines } from '../trade/lines'
+import { checkLength, insertLines } from '../trade/lines'
 import { checkNotPayables } from './lines'
 import { enterVendorCredit } from './vendor-credit-entering'
 import type { VendorCreditLineRow } from './vendor-credits'
@@ -35,6 +35,7 @@ export function createVendorCredit(db: Books, credit: NewVendorCredit): number {
   const reason = requireReason(credit.reason)
   const vendor = existingVendor(db, credit.vendorId)
   const lines = given.map((line, index) => readLine(db, line ?? {}, `Line ${index + 1}`))
+  checkLength(lines)
   checkedSize(sumOf(lines, ({ amount_cents }) => amount_cents))
   const reference = textOf(credit.reference).trim()
   const clash = documentUnder(db, 'vendor_credits', vendor, reference)

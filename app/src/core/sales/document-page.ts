@@ -4,6 +4,7 @@ import { html, type Markup } from '../html'
 import { formatMoney } from '../ledger/money'
 import type { Letterhead } from '../printing/letterhead'
 import { documentPage, kept, note, signature, type TotalRow } from '../printing/page'
+import { checkLength } from '../trade/lines'
 import type { CreditMemoView } from './credit-notes'
 import type { InvoiceView } from './invoices'
 import type { DocumentTotals } from './totals'
@@ -63,6 +64,8 @@ export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
   kind: Kind,
 ): string {
   const { number, customer_name, customer_address, customer_email, lines, totals, memo }: SalesDocument = document
+  // Books from elsewhere may hold any number.
+  checkLength(lines)
   const { word, facts, partyLabel, stamp, due, closing } = WORDING[kind](document)
   return documentPage({
     title: `${word} ${number}`,
