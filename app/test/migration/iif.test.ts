@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
 import { accountByCode, createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change, rows, transact } from '../../src/core/ledger/books'
-import { correctEntry, getEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { correctEntry, getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { setDuties } from '../../src/core/ledger/own-accounts'
 import { applyPlan } from '../../src/core/migration/cutover'
@@ -356,6 +356,12 @@ test('what customers owe leaves the bank account with one entry, once that no lo
     transaction([`Cash in Bank ${amount}`, `Sales -${amount}`], { type, name: 'Ann' })
   apply(fileOf(owed('100.00', 'INVOICE'), owed('30.00', 'INVOICE')))
   recordPayment(db, { invoiceId: 1, date: '2026-03-14', amount: 4000, depositAccountCode: '1010' })
+  // Somebody has begun to put that right by hand.
+  const lines = [
+    { code: '1200', debit: 2500 },
+    { code: '1000', credit: 2500 },
+  ]
+  postEntry(db, { date: '2026-03-31', lines })
   const { id = 0 } = accountByCode(db, '1000') ?? {}
   changeAccountWithDebts(db, { id, does: ['bank'] })
   expect(['1000', '1010', '1200'].map((code) => ledgerOf(db, code, '9999-12-31'))).toEqual([0, 4000, 9000])

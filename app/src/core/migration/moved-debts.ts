@@ -10,6 +10,7 @@ import { debitOf, postEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { firstOpenDay } from '../ledger/open-period'
 import { accountFor, accountIfAny } from '../ledger/own-accounts'
+import { balanceThrough } from '../ledger/totals'
 import { apAging } from '../purchasing/ageing'
 import { listVendorCredits } from '../purchasing/vendor-credits'
 import { arAging } from '../sales/ageing'
@@ -39,16 +40,17 @@ export const changeAccountWithDebts = (db: Books, change: AccountChange): Accoun
     return changed
   })
 
+/** What the account has already, since somebody has moved it by hand, is not moved again. */
 function moveOwed(db: Books, purpose: keyof typeof OWED, before: AccountRow): void {
-  const owed = OWED[purpose](db)
-  if (owed === 0) return
   const now = accountFor(db, purpose)
+  const cents = OWED[purpose](db) - balanceThrough(db, now.id, LAST_DAY)
+  if (cents === 0) return
   postEntry(db, {
     date: firstOpenDay(db, today()),
     memo: `${now.name}, moved from ${before.code} ${before.name}`,
     lines: [
-      { accountId: now.id, ...debitOf(owed) },
-      { accountId: before.id, ...debitOf(-owed) },
+      { accountId: now.id, ...debitOf(cents) },
+      { accountId: before.id, ...debitOf(-cents) },
     ],
   })
 }
