@@ -1,16 +1,19 @@
 import { beforeEach, expect, test } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, change, getMeta } from '../../src/core/ledger/books'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { backorders, committedStock } from '../../src/core/quotes/committed-stock'
 import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
+import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { invoiceFromOrder, unlinkInvoice } from '../../src/core/quotes/order-invoicing'
 import { listSalesOrders, type OrderListOptions, openOrders } from '../../src/core/quotes/order-lists'
 import { cancelSalesOrder, closeSalesOrder, openSalesOrder } from '../../src/core/quotes/order-steps'
 import { createSalesOrder, fromEstimate, getSalesOrder, type NewOrder } from '../../src/core/quotes/orders'
+import { billProgress } from '../../src/core/quotes/progress'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
@@ -131,9 +134,12 @@ test('an order is opened, closed short or called off, and only once', () => {
   expect(listSalesOrders(db, { open: false }).map(({ status }) => status)).toEqual(['cancelled', 'closed'])
 })
 
-test('a quote becomes one order at a time, with its items and its prices', () => {
-  const lines = [bolts(2), { description: 'Fitting', unitPrice: 900, revenueAccountCode: '4100' }]
-  const estimateId = createEstimate(db, { customerId: 1, estimateDate: '2026-01-01', lines })
+test('a quote becomes one order at a time, which is billed in its place as it was quoted', () => {
+  const lines = [
+    { ...bolts(2), revenueAccountCode: '4900', taxable: false },
+    { description: 'Fitting', unitPrice: 900, revenueAccountCode: '4100' },
+  ]
+  const estimateId = createEstimate(db, { customerId: 1, estimateDate: '2026-01-01', taxRateBp: 1000, lines })
   const take = () => fromEstimate(db, { estimateId, orderDate: '2026-01-10' })
   decideEstimate(db, { estimateId, outcome: 'declined', reason: 'Price' })
   expect(take).toThrow('Estimate Q1001 was declined')
@@ -142,12 +148,25 @@ test('a quote becomes one order at a time, with its items and its prices', () =>
   const soId = take()
   expect(seen(soId)).toMatchObject({ status: 'open', memo: 'From estimate Q1001', totals: { subtotal: 1100 } })
   expect(seen(soId).lines.map((line) => [line.item_code, line.revenue_code])).toEqual([
-    ['BOLT', '4100'],
-    [null, '4000'],
+    ['BOLT', '4900'],
+    [null, '4100'],
   ])
   expect(take).toThrow('Estimate Q1001 is already order SO-0001')
+  for (const bill of [convertEstimate, billProgress]) {
+    expect(() => bill(db, { estimateId, amount: 100 })).toThrow(
+      'Q1001 has become order SO-0001. Invoice it from there.',
+    )
+  }
+  const { invoiceId } = invoice(soId)
+  expect(getInvoice(db, invoiceId)?.totals).toMatchObject({ subtotal: 1100, taxableBase: 900, tax: 90 })
+  const accounts = ['4900', '4100'].map((code) => accountByCode(db, code)?.id)
+  expect(getInvoice(db, invoiceId)?.lines.map((line) => line.revenue_account_id)).toEqual(accounts)
+
+  voidInvoice(db, invoiceId)
   cancelSalesOrder(db, { soId })
-  expect(seen(take()).number).toBe('SO-0002')
+  cancelSalesOrder(db, { soId: take() })
+  billProgress(db, { estimateId, amount: 100 })
+  expect(take).toThrow('Q1001 has already been invoiced in stages.')
 })
 
 test('what open orders promise beyond the shelf is owed to whoever was promised it first', () => {

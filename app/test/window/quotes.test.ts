@@ -158,6 +158,37 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
   await sees('Closed 8.875 short.')
 })
 
+test('a quote that was won becomes an order, and is invoiced from there', async ({ program }) => {
+  const { click, fill, press, sees, hides, rows, ask } = program
+  await openBooks(program)
+  const lines = [{ description: 'Cooking class', unitPrice: 10_000, revenueAccountCode: '4100', taxable: false }]
+  const estimateId = await ask('estimates:create', {
+    customerId: 1,
+    estimateDate: '2026-03-01',
+    taxRateBp: 1000,
+    lines,
+  })
+  await ask('estimates:decide', { estimateId, outcome: 'accepted' })
+  await click('Estimates')
+  await click('Q1001')
+  await click('Make it an order')
+  await fill('Taken', '2026-03-02')
+  await fill('Their order number', 'PO-7')
+  await click('Take the order')
+  await sees('Order taken.')
+  await click('Invoice what is owed')
+  await click('Make the draft')
+  await sees('Draft made, and the order is complete.')
+  await expect.poll(() => rows('Lines')).toContainEqual(['Total', '100.00'])
+  await press('Escape')
+  await hides('Invoice 1001')
+  await press('Escape')
+  await sees('Ordered as')
+  await hides('Turn into an invoice')
+  await press('Escape')
+  await expect.poll(async () => (await rows('Estimates'))[0]?.slice(5)).toEqual(['won', 'SO-0001'])
+})
+
 test('a quoted job is billed stage by stage until nothing is left', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, ask } = program
   await openBooks(program)

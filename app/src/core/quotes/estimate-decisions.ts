@@ -5,18 +5,14 @@
 import { today } from '../dates'
 import { dayFrom, oneOf, textFrom } from '../input'
 import { type Books, change, update, value } from '../ledger/books'
-import { type EstimateRow, existingEstimate } from './estimates'
+import { type EstimateRow, type EstimateView, existingEstimate } from './estimates'
 
 interface ByEstimate {
   estimateId: number
 }
 
 export function sendEstimate(db: Books, { estimateId, on }: ByEstimate & { on?: string | null }): true {
-  const { id } = uninvoicedEstimate(
-    db,
-    estimateId,
-    (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,
-  )
+  const { id } = uninvoicedEstimate(db, estimateId)
   const sentAt = readDay(on, 'The date sent')
   update(db, 'estimates', id, { status: 'sent', sent_at: sentAt })
   return true
@@ -85,8 +81,8 @@ export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
 export function uninvoicedEstimate(
   db: Books,
   id: number,
-  refusal: (number: string, invoiceId: number) => string,
-): EstimateRow {
+  refusal = (number: string, invoiceId: number) => `${number} has already become invoice ${invoiceId}`,
+): EstimateView {
   const estimate = existingEstimate(db, id)
   const { number, status, invoice_id } = estimate
   if (status !== 'converted') return estimate
@@ -104,6 +100,11 @@ export function refuseBilled(db: Books, { id, number }: Pick<EstimateRow, 'id' |
   if (value(db, 'SELECT 1 FROM estimate_invoices WHERE estimate_id = ?', id) !== null) {
     throw new Error(billedInStages(number))
   }
+}
+
+/** Refuses a quote that became an order: what is owed on that is invoiced there. */
+export function refuseOrdered({ number, order_number }: Pick<EstimateView, 'number' | 'order_number'>): void {
+  if (order_number !== null) throw new Error(`${number} has become order ${order_number}. Invoice it from there.`)
 }
 
 const billedInStages = (number: string): string => `${number} has already been invoiced in stages.`

@@ -1,11 +1,10 @@
 /** Turns a quote into an invoice: all of it, only once, and at the quoted prices. */
 import { today } from '../dates'
 import { dayFrom } from '../input'
-import { type Books, rows, transact, update } from '../ledger/books'
+import { type Books, transact, update } from '../ledger/books'
 import { createInvoice } from '../sales/invoice-writing'
-import type { LineInput } from '../sales/lines'
-import { refuseBilled, refuseDeclined, uninvoicedEstimate } from './estimate-decisions'
-import type { EstimateLineRow, EstimateRow } from './estimates'
+import { refuseBilled, refuseDeclined, refuseOrdered, uninvoicedEstimate } from './estimate-decisions'
+import { type EstimateRow, linesAsQuoted } from './estimates'
 
 export interface Conversion {
   estimateId: number
@@ -18,15 +17,13 @@ export interface Conversion {
 }
 
 export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, issue, memo }: Conversion): number {
-  const estimate = uninvoicedEstimate(
-    db,
-    estimateId,
-    (number, invoiceId) => `${number} has already become invoice ${invoiceId}`,
-  )
+  const estimate = uninvoicedEstimate(db, estimateId)
   const { id, number, customer_id, tax_rate_bp } = estimate
   refuseDeclined(estimate)
   refuseBilled(db, estimate)
-  const lines = linesToBill(db, id)
+  refuseOrdered(estimate)
+  // Only items with counted stock are named on the invoice, so that issuing it takes them out of stock.
+  const lines = linesAsQuoted(db, id, 'i.tracked = 1')
   if (!lines.length) throw new Error(`${number} has no lines to bill`)
   const invoiceDate = dayFrom(issueDate ?? today(), 'The invoice date must be YYYY-MM-DD')
 
@@ -49,26 +46,5 @@ export function convertEstimate(db: Books, { estimateId, issueDate, dueDate, iss
     return invoiceId
   })
 }
-
-/**
- * The lines as they were quoted. Only items with counted stock are named on the invoice, so that issuing it takes them
- * out of stock.
- */
-const linesToBill = (db: Books, estimateId: number): LineInput[] =>
-  rows<EstimateLineRow & { revenue_code: string; goods_code: string | null }>(
-    db,
-    `SELECT l.*, a.code AS revenue_code, i.code AS goods_code
-     FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
-       LEFT JOIN items i ON i.id = l.item_id AND i.tracked = 1
-     WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
-    estimateId,
-  ).map((line) => ({
-    itemCode: line.goods_code,
-    description: line.description,
-    qty: line.qty_milli,
-    unitPrice: line.unit_price_cents,
-    taxable: line.taxable === 1,
-    revenueAccountCode: line.revenue_code,
-  }))
 
 const memoFrom = ({ number, memo }: EstimateRow): string => `${memo && `${memo}\n\n`}From estimate ${number}.`

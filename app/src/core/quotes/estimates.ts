@@ -5,7 +5,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { percentOf, sumOf } from '../ledger/money'
 import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { InvoiceRow } from '../sales/invoices'
-import type { DocumentLineRow } from '../sales/lines'
+import type { DocumentLineRow, LineInput } from '../sales/lines'
 import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../sales/totals'
 import type { NamedAccount } from '../trade/credits'
 
@@ -78,6 +78,9 @@ const totalsOf = (sums: LineSums): EstimateTotals => ({
 export interface EstimateView extends EstimateRow, Addressee {
   invoice_number: string | null
   invoice_status: InvoiceRow['status'] | null
+  /** The order that it became. */
+  order_id: number | null
+  order_number: string | null
   lines: (EstimateLineRow & NamedAccount)[]
   totals: EstimateTotals
   derivedStatus: DerivedEstimateStatus
@@ -88,8 +91,9 @@ export function getEstimate(db: Books, id: number, day?: string | null): Estimat
   const estimate = row<Omit<EstimateView, 'lines' | 'totals' | 'derivedStatus'>>(
     db,
     `SELECT e.*, ${addresseeOf('c')},
-       i.number AS invoice_number, i.status AS invoice_status
+       i.number AS invoice_number, i.status AS invoice_status, o.id AS order_id, o.number AS order_number
      FROM estimates e JOIN customers c ON c.id = e.customer_id LEFT JOIN invoices i ON i.id = e.invoice_id
+       LEFT JOIN sales_orders o ON o.estimate_id = e.id AND o.status <> 'cancelled'
      WHERE e.id = ?`,
     id,
   )
@@ -108,6 +112,24 @@ export function getEstimate(db: Books, id: number, day?: string | null): Estimat
   }
 }
 
+/** The lines as they were quoted, for an invoice or an order. `isNamed` says in SQL which items `i` these name. */
+export const linesAsQuoted = (db: Books, estimateId: number, isNamed = 'TRUE'): LineInput[] =>
+  rows<EstimateLineRow & { revenue_code: string; item_code: string | null }>(
+    db,
+    `SELECT l.*, a.code AS revenue_code, i.code AS item_code
+     FROM estimate_lines l JOIN accounts a ON a.id = l.revenue_account_id
+       LEFT JOIN items i ON i.id = l.item_id AND ${isNamed}
+     WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
+    estimateId,
+  ).map((line) => ({
+    itemCode: line.item_code,
+    description: line.description,
+    qty: line.qty_milli,
+    unitPrice: line.unit_price_cents,
+    taxable: line.taxable === 1,
+    revenueAccountCode: line.revenue_code,
+  }))
+
 export function existingEstimate(db: Books, id: number): EstimateView {
   const estimate = getEstimate(db, id)
   if (!estimate) throw new Error(`No estimate ${id}`)
@@ -117,6 +139,8 @@ export function existingEstimate(db: Books, id: number): EstimateView {
 export interface ListedEstimate extends EstimateRow {
   customer_name: string
   invoice_number: string | null
+  /** The order that it became. */
+  order_number: string | null
   totals: EstimateTotals
   derivedStatus: DerivedEstimateStatus
 }
@@ -134,7 +158,8 @@ export function listEstimates(db: Books, options: EstimateListOptions = {}): Lis
   return rows<Omit<ListedEstimate, 'totals'> & LineSums>(
     db,
     `SELECT e.*, ${DERIVED_STATUS} AS derivedStatus, c.name AS customer_name,
-       (SELECT number FROM invoices WHERE id = e.invoice_id) AS invoice_number
+       (SELECT number FROM invoices WHERE id = e.invoice_id) AS invoice_number,
+       (SELECT number FROM sales_orders WHERE estimate_id = e.id AND status <> 'cancelled') AS order_number
      FROM ${ESTIMATE_SUMS} e JOIN customers c ON c.id = e.customer_id
      WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND (@status IS NULL OR ${DERIVED_STATUS} = @status)
      ORDER BY estimate_date DESC, e.id DESC LIMIT @limit OFFSET @offset`,

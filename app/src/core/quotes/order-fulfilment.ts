@@ -15,6 +15,8 @@ export interface OrderLineRow {
   qty_milli: number
   unit_price_cents: number
   amount_cents: number
+  /** As it was quoted. Null where that is decided when the line is invoiced. */
+  taxable: 0 | 1 | null
   sort_order: number
 }
 

@@ -1,9 +1,10 @@
 /** Invoices an order, all of what is left or a part, and can take a draft invoice off its order again. */
 import { dayFrom, listFrom, quantityFrom, wholeNumber } from '../input'
-import { type Books, change, insert, transact, update } from '../ledger/books'
+import { type Books, change, insert, transact, update, value } from '../ledger/books'
 import { sumOf, unitsOf } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
 import { existingInvoice, invoiceLineIds } from '../sales/invoices'
+import type { LineInput } from '../sales/lines'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 import { IN_FULL } from './order-status'
 import { endOrder, refuseCancelled } from './order-steps'
@@ -104,17 +105,27 @@ function writeInvoice(db: Books, order: OrderRow, invoice: OrderInvoice, entries
     customerId: customer_id,
     issueDate: invoice.issueDate,
     dueDate: invoice.dueDate,
-    taxRateBp: invoice.taxRateBp,
+    taxRateBp: invoice.taxRateBp ?? quotedRate(db, order),
     memo: invoice.memo ?? `Order ${number}${customer_ref && `, your ref ${customer_ref}`}`,
     lines: entries.map(({ line, qtyMilli }) => ({
-      ...(line.item_code === null ? { revenueAccountCode: line.revenue_code } : { itemCode: line.item_code }),
+      itemCode: line.item_code,
       description: line.description,
       qty: qtyMilli,
       unitPrice: line.unit_price_cents,
+      ...accountAndTax(line),
     })),
   })
   if (job_id !== null) update(db, 'invoices', invoiceId, { job_id })
   return invoiceId
+}
+
+const quotedRate = (db: Books, { estimate_id }: OrderRow): number | null =>
+  value(db, 'SELECT tax_rate_bp FROM estimates WHERE id = ?', estimate_id)
+
+/** What was quoted keeps both. Otherwise an item decides about them. */
+function accountAndTax({ item_code, taxable, revenue_code: revenueAccountCode }: OrderLine): LineInput {
+  if (taxable !== null) return { revenueAccountCode, taxable: taxable === 1 }
+  return item_code === null ? { revenueAccountCode } : {}
 }
 
 /**

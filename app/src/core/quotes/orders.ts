@@ -8,7 +8,8 @@ import { accountFor } from '../ledger/own-accounts'
 import type { InvoiceRow } from '../sales/invoices'
 import { type LineInput, readLines, type SalesLine } from '../sales/lines'
 import { insertLines } from '../trade/lines'
-import { existingEstimate } from './estimates'
+import { refuseBilled, uninvoicedEstimate } from './estimate-decisions'
+import { linesAsQuoted } from './estimates'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 import { ORDERS, openAgain, stepTime } from './order-status'
 
@@ -35,7 +36,7 @@ export interface OrderRow {
   closed_at: string | null
 }
 
-/** A line of an order. Whether it is taxed is decided when it is invoiced. */
+/** A line of an order. Whether it is taxed is decided when it is invoiced, unless it was quoted. */
 export type OrderLineInput = Omit<LineInput, 'taxable'>
 
 export interface NewOrder {
@@ -53,7 +54,10 @@ export interface NewOrder {
 
 const NUMBERS: NumberSeries = { name: 'so', prefix: 'SO-', first: 1 }
 
-export function createSalesOrder(db: Books, order: NewOrder): number {
+export const createSalesOrder = (db: Books, order: NewOrder): number => writeOrder(db, order, readOrderLines)
+
+/** Stores an order. `readThem` checks its lines. */
+function writeOrder(db: Books, order: NewOrder, readThem: typeof readOrderLines): number {
   const orderDate = dayFrom(order.orderDate, 'An order needs a date, as YYYY-MM-DD')
   const promisedDate = order.promisedDate == null ? null : promiseFrom(order.promisedDate, orderDate)
   const given = listFrom(order.lines, 'An order needs at least one line')
@@ -61,7 +65,7 @@ export function createSalesOrder(db: Books, order: NewOrder): number {
   const customer = existingCustomer(db, order.customerId)
   if (customer.archived_at) throw new Error(`${customer.name} is archived`)
   if (order.jobId != null && jobCode(db, order.jobId) === null) throw new Error(`No job ${order.jobId}`)
-  const lines = readOrderLines(db, given)
+  const lines = readThem(db, given)
 
   return transact(db, () => {
     const id = insert(db, 'sales_orders', {
@@ -92,7 +96,7 @@ function promiseFrom(given: string, orderDate: string): string {
  * Checks the lines of an order. The revenue account of a line is always that of its item. Without an item, it is the
  * one given, or else the company's usual account for sales.
  */
-function readOrderLines(db: Books, lines: OrderLineInput[]): Omit<SalesLine, 'taxable'>[] {
+function readOrderLines(db: Books, lines: OrderLineInput[]): (Omit<SalesLine, 'taxable'> & Partial<SalesLine>)[] {
   const given = lines.map((line) => {
     const itemCode = line?.itemCode || null
     return {
@@ -117,24 +121,19 @@ export interface QuotedOrder extends Pick<NewOrder, 'orderDate' | 'promisedDate'
   estimateId: number
 }
 
-/** Makes an open order from a quote. The quote itself stays as it is. */
+/**
+ * Makes an open order from a quote that was not invoiced. Its lines keep the accounts and the tax that were quoted. From
+ * then on the order is invoiced, and no longer the quote, which itself stays as it is.
+ */
 export function fromEstimate(db: Books, { estimateId, orderDate, promisedDate, customerRef }: QuotedOrder): number {
-  const { id, number, status, customer_id, job_id } = existingEstimate(db, estimateId)
+  const estimate = uninvoicedEstimate(db, estimateId)
+  const { id, number, status, customer_id, job_id, order_number } = estimate
   if (status === 'declined') throw new Error(`Estimate ${number} was declined`)
-  const orderNumber = value<string>(
-    db,
-    "SELECT number FROM sales_orders WHERE estimate_id = ? AND status <> 'cancelled'",
-    id,
-  )
-  if (orderNumber !== null) throw new Error(`Estimate ${number} is already order ${orderNumber}`)
-  const lines = rows<OrderLineInput>(
-    db,
-    `SELECT i.code AS itemCode, l.description, l.qty_milli AS qty, l.unit_price_cents AS unitPrice
-     FROM estimate_lines l LEFT JOIN items i ON i.id = l.item_id WHERE l.estimate_id = ? ORDER BY l.sort_order, l.id`,
-    id,
-  )
+  if (order_number !== null) throw new Error(`Estimate ${number} is already order ${order_number}`)
+  refuseBilled(db, estimate)
+  const lines = linesAsQuoted(db, id)
   if (!lines.length) throw new Error(`Estimate ${number} has no lines`)
-  return createSalesOrder(db, {
+  const order: NewOrder = {
     customerId: customer_id,
     orderDate,
     promisedDate,
@@ -144,7 +143,8 @@ export function fromEstimate(db: Books, { estimateId, orderDate, promisedDate, c
     jobId: job_id,
     estimateId: id,
     status: 'open',
-  })
+  }
+  return writeOrder(db, order, readLines)
 }
 
 export interface OrderView extends OrderRow, Addressee {

@@ -9,7 +9,7 @@ import { allocate, plainMoney, sumOf, taxAmount } from '../ledger/money'
 import { createInvoice } from '../sales/invoice-writing'
 import type { InvoiceRow } from '../sales/invoices'
 import type { ItemRow } from '../stockroom/items'
-import { refuseDeclined } from './estimate-decisions'
+import { refuseDeclined, refuseOrdered } from './estimate-decisions'
 import { type EstimateRow, existingEstimate } from './estimates'
 import { listStages, type StageView } from './stages'
 
@@ -108,6 +108,7 @@ export function billProgress(db: Books, billing: Billing): BillingResult {
   const estimate = existingEstimate(db, billing.estimateId)
   refuseDeclined(estimate)
   refuseConverted(estimate)
+  refuseOrdered(estimate)
   const { id, number, totals } = estimate
   const issueDate = dayFrom(billing.issueDate ?? today(), 'The invoice date must be YYYY-MM-DD')
   const stage = billing.stageId == null ? null : waitingStage(db, estimate, billing.stageId)

@@ -112,6 +112,7 @@ export const tables: Tables = {
     indexes: {
       ix_so_customer: '(customer_id)',
       ix_so_date: '(order_date)',
+      ix_so_estimate: '(estimate_id) WHERE estimate_id IS NOT NULL',
     },
   },
   so_lines: {
@@ -124,6 +125,8 @@ export const tables: Tables = {
       qty_milli: 'INTEGER NOT NULL CHECK (qty_milli > 0)',
       unit_price_cents: 'INTEGER NOT NULL CHECK (unit_price_cents >= 0)',
       amount_cents: 'INTEGER NOT NULL CHECK (amount_cents >= 0)',
+      /** As it was quoted. Null where that is decided when the line is invoiced. */
+      taxable: 'INTEGER',
       sort_order: 'INTEGER NOT NULL DEFAULT 0',
     },
     indexes: {

@@ -59,7 +59,12 @@ const listOf = (estimates: Answer<'estimates:list'>): Markup =>
         class: 'state',
         cell: ({ derivedStatus }) => pill(EST_SAYS[derivedStatus] ?? derivedStatus, EST_PILL[derivedStatus]),
       },
-      { head: 'Became', class: 'mono', cell: (estimate) => estimate.invoice_number, isSpare: true },
+      {
+        head: 'Became',
+        class: 'mono',
+        cell: (estimate) => estimate.invoice_number ?? estimate.order_number,
+        isSpare: true,
+      },
     ],
     open: ({ id }) => opens(showEstimate, id),
     empty: empty(

@@ -23,16 +23,23 @@ const STATUSES = [
   { value: 'draft' as const, words: 'no, keep it a draft' },
 ]
 
-export async function salesOrderForm(): Promise<void> {
-  const [customers, items, jobs] = [await customersToChoose(), await api('items:list'), await openJobs()]
-  if (!customers.length) return
+/** When it was ordered, for when it was promised, and the customer's own number. */
+export function orderFields() {
   const orderDate = documentDate('Taken')
   const earliest = () => orderDate.valueIfAny
-  const typed = {
-    customerId: customerField(customers),
+  return {
     orderDate,
     promisedDate: optional(dateField('Promised', null, { placeholder: 'optional', earliest })),
     customerRef: textField('Their order number', '', { placeholder: 'PO-55512' }),
+  }
+}
+
+export async function salesOrderForm(): Promise<void> {
+  const [customers, items, jobs] = [await customersToChoose(), await api('items:list'), await openJobs()]
+  if (!customers.length) return
+  const typed = {
+    customerId: customerField(customers),
+    ...orderFields(),
     jobId: jobField(jobs),
     status: selectField('Open it now', STATUSES),
   }
