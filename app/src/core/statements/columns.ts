@@ -4,7 +4,7 @@ import { holdsDate, statementDate, statementDateOrder } from './dates'
 import { descriptionColumn } from './description-column'
 import { findMoney } from './finding-money'
 import type { MoneyPlaces } from './moved-amounts'
-import { type Course, coursesOf } from './running-balance'
+import { type RowOrder, rowOrdersOf } from './running-balance'
 import { areDotted, isOtherDay, moneyKind, whyNoMovement } from './words'
 
 /** The column of each field, counted from 0; null when the file has none. */
@@ -29,7 +29,7 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
   const money = findMoney({
     headings: new Map([...columns.entries()].filter(([place]) => place !== date)),
     rows,
-    courses: coursesIn(dates),
+    rowOrders: rowOrdersIn(dates),
     isDotted: areDotted(columns),
   })
 
@@ -52,13 +52,15 @@ export function guessMapping(columns: string[], sample: string[][] = []): Column
 }
 
 /** The orders in which rows with these dates may stand. */
-function coursesIn(dates: string[]): Course[] {
+function rowOrdersIn(dates: string[]): RowOrder[] {
   const { order } = statementDateOrder(dates)
   const [first = [], second = first] = (order ? [order] : (['mdy', 'dmy'] as const)).map((each) =>
-    coursesOf(dates.map((day) => statementDate(day, each))),
+    rowOrdersOf(dates.map((day) => statementDate(day, each))),
   )
   // Dates that could go either way may still stand in the same order both ways.
-  return first.length === second.length && first[0]?.isNewestFirst === second[0]?.isNewestFirst ? first : coursesOf([])
+  return first.length === second.length && first[0]?.isNewestFirst === second[0]?.isNewestFirst
+    ? first
+    : rowOrdersOf([])
 }
 
 /**

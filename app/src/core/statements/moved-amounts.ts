@@ -1,7 +1,7 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
 
 import { amountReader, type WrittenAmount } from './amounts'
-import { type Course, signedByBalance } from './running-balance'
+import { type RowOrder, signedByBalance } from './running-balance'
 import { areTurned, bothSides, sidesIn } from './sides'
 import { moneyKind } from './words'
 
@@ -23,7 +23,7 @@ export interface MoneyPlaces {
 
 export interface MoneyReading {
   /** The orders in which the rows may stand. */
-  courses: Course[]
+  rowOrders: RowOrder[]
   /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
   flipSign?: boolean
   /** Whether a dot stands between thousands where the amounts leave it open. */
@@ -107,12 +107,12 @@ function signedAmounts(
   { amount, direction, balance }: MoneyPlaces,
   reading: MoneyReading,
 ): readonly (number | null)[] {
-  const { courses, flipSign } = reading
+  const { rowOrders, flipSign } = reading
   if (direction === null) return flipSign ? flipped(amounts) : amounts.map(plain)
   if (direction === balance) {
     const balances = balancesIn(rows, balance, reading)
-    const ways = courses.map((course) => signedByBalance(amounts.map(plain), balances, course))
-    return ways.find((signed) => signed !== null) ?? []
+    const signed = rowOrders.map((rowOrder) => signedByBalance(amounts.map(plain), balances, rowOrder))
+    return signed.find((found) => found !== null) ?? []
   }
   const words = rows.map((cells) => cells[direction] ?? '')
   if (

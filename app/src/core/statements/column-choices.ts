@@ -4,19 +4,19 @@ import type { MoneyPlaces } from './moved-amounts'
 import type { Side } from './sides'
 
 /** One possible choice of columns. The lower its rank, the likelier it is. */
-export interface Way {
+export interface ColumnChoice {
   rank: number
   places: Partial<MoneyPlaces>
   /** Whether signs, words or headings tell which way the money went. */
-  isTold: boolean
+  hasDirection: boolean
 }
 
 /** All choices. `sides` is a column with words for the direction. */
-export function waysThrough(columns: MoneyColumn[], sides?: SideColumn): Way[] {
+export function columnChoices(columns: MoneyColumn[], sides?: SideColumn): ColumnChoice[] {
   const withMoney = columns.filter(({ share }) => share > 0)
   const singles = withMoney.flatMap((column) => {
     const more = isAfterFee(column, withMoney) ? -1 : isBeforeTax(column, withMoney) ? 2 : 0
-    return singleWay(column, sides).map((way) => ({ ...way, rank: way.rank + more }))
+    return singleColumn(column, sides).map((choice) => ({ ...choice, rank: choice.rank + more }))
   })
   return [...singles, ...namedPair(columns), ...unnamedPairs(withMoney), ...halfEmptyPairs(columns)]
 }
@@ -87,17 +87,20 @@ const RANKS = {
 const DOUBTS = { hasNoSigns: 0.5, hasOneSide: 3.5, looksLikeNumber: 4, isSparse: 6 }
 
 /** One column with the whole amount. If it has no signs, another may tell the direction. */
-function singleWay({ place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn, sides?: SideColumn): Way[] {
+function singleColumn(
+  { place, kind, cells, share, isSigned, hasDecimals }: MoneyColumn,
+  sides?: SideColumn,
+): ColumnChoice[] {
   if (kind === 'debit' || kind === 'credit' || kind === 'balance' || kind === 'fee') return []
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
   const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
-  const isTold = isSigned || direction !== null
+  const hasDirection = isSigned || direction !== null
   // Of two equal columns, the fuller one is likelier.
   let rank = RANKS[kind] + 0.1 * (1 - share)
-  if (!isSigned && !isMarked) rank += isTold ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
+  if (!isSigned && !isMarked) rank += hasDirection ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
   if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
   if (share < 0.5) rank += DOUBTS.isSparse
-  return [{ rank, places: { amount: place, direction }, isTold }]
+  return [{ rank, places: { amount: place, direction }, hasDirection }]
 }
 
 /**
@@ -113,7 +116,7 @@ function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
 }
 
 /** Two columns for money out and money in, found by their headings. One of them may be empty. */
-function namedPair(columns: MoneyColumn[]): Way[] {
+function namedPair(columns: MoneyColumn[]): ColumnChoice[] {
   const [debit, credit] = (['debit', 'credit'] as const).map((kind) => {
     const named = columns.filter((column) => column.kind === kind)
     return named.find(({ share }) => share > 0) ?? named[0]
@@ -121,11 +124,11 @@ function namedPair(columns: MoneyColumn[]): Way[] {
   if (!debit?.share && !credit?.share) return []
   // A single one may be only a part of the total, such as "Charges" in a list of payouts.
   const rank = debit && credit && !isFilledTwice(debit, credit) ? RANKS.pair : RANKS.doubtfulPair
-  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, isTold: true }]
+  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, hasDirection: true }]
 }
 
 /** Two such columns without headings, of which each row fills only one. Money out mostly comes first. */
-function unnamedPairs(columns: MoneyColumn[]): Way[] {
+function unnamedPairs(columns: MoneyColumn[]): ColumnChoice[] {
   const unnamed = columns.filter(({ kind }) => kind === 'unnamed')
   return unnamed.flatMap((first, at) => {
     const second = unnamed.slice(at + 1).find((other) => {
@@ -135,22 +138,22 @@ function unnamedPairs(columns: MoneyColumn[]): Way[] {
     })
     if (!second) return []
     const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
-    return bothWays(out, into, first.share + second.share > 0.99 ? RANKS.fullPair : RANKS.unnamedPair)
+    return eitherOrder(out, into, first.share + second.share > 0.99 ? RANKS.fullPair : RANKS.unnamedPair)
   })
 }
 
 /** Pairs without headings with one empty column, as in a list of purchases alone. Only a balance can prove them. */
-function halfEmptyPairs(columns: MoneyColumn[]): Way[] {
+function halfEmptyPairs(columns: MoneyColumn[]): ColumnChoice[] {
   const unnamed = columns.filter(({ kind }) => kind === 'unnamed')
   return unnamed.flatMap((full) => {
     const empty = unnamed.find(({ place, share }) => share === 0 && Math.abs(place - full.place) === 1)
-    return empty && full.hasDecimals && !full.isSigned ? bothWays(full, empty, RANKS.halfEmptyPair) : []
+    return empty && full.hasDecimals && !full.isSigned ? eitherOrder(full, empty, RANKS.halfEmptyPair) : []
   })
 }
 
-const bothWays = (out: MoneyColumn, into: MoneyColumn, rank: number): Way[] => [
-  { rank, places: { debit: out.place, credit: into.place }, isTold: false },
-  { rank: rank + 0.05, places: { debit: into.place, credit: out.place }, isTold: false },
+const eitherOrder = (out: MoneyColumn, into: MoneyColumn, rank: number): ColumnChoice[] => [
+  { rank, places: { debit: out.place, credit: into.place }, hasDirection: false },
+  { rank: rank + 0.05, places: { debit: into.place, credit: out.place }, hasDirection: false },
 ]
 
 /** Whether most rows fill one of the two columns, and none both. */
