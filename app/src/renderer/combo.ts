@@ -81,7 +81,7 @@ class ComboField<Value> extends Field<Value> {
       return words.every((word) => searched.includes(word))
     })
     const closeness = (choice: Choice<Value>) =>
-      isCalled(choice, text) ? 2 : Number(choice.words.toLowerCase().startsWith(text))
+      isCalled(choice, text) ? 2 : Number(namesOf(choice).some((name) => name.startsWith(text)))
     return found.sort((one, other) => closeness(other) - closeness(one))
   }
 
@@ -131,8 +131,13 @@ class SuggestField<Value> extends ComboField<Value | string> {
   }
 }
 
-const isCalled = ({ words, code }: Choice<unknown>, text: string): boolean =>
-  words.toLowerCase() === text || code?.toLowerCase() === text
+const isCalled = (choice: Choice<unknown>, text: string): boolean => namesOf(choice).includes(text)
+
+/** What a choice may be called: "4000 sales", "4000" or "sales". */
+const namesOf = ({ words, code = '' }: Choice<unknown>): string[] =>
+  [words, code, words.startsWith(`${code} `) ? words.slice(code.length + 1) : '']
+    .map((name) => name.toLowerCase())
+    .filter(Boolean)
 
 /** A field for one of many choices. Without `chosen` it is empty at first. */
 export const comboField = <Value>(
