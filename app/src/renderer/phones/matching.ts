@@ -46,7 +46,7 @@ function receiptRows({
   let show: (found: Drawable) => void
 
   async function find(): Promise<void> {
-    const amountCents = amount.valueIfAny
+    const amountCents = amount.held && amount.value
     if (!amountCents) {
       show(html`<span class="dim">Type what the receipt came to and this will look for it.</span>`)
       amount.focus()
