@@ -13,7 +13,7 @@ export interface Bridge {
 }
 
 export type MenuCommand =
-  'newCompany' | 'openCompany' | 'backUp' | 'closeBooks' | 'journalEntry' | 'invoice' | 'bill' | 'reconcile'
+  'newCompany' | 'openCompany' | 'backUp' | 'print' | 'closeBooks' | 'journalEntry' | 'invoice' | 'bill' | 'reconcile'
 
 /** A refusal or a failure. */
 export interface BridgeError extends Error {

@@ -3,7 +3,7 @@ import { type SavedFile, savePageIn } from '../core/folder/files'
 import { type Books, checkStillOpen, update } from '../core/ledger/books'
 import { letterheadOf } from '../core/printing/letterhead'
 import { type PrintedDocuments, renderInvoiceHtml } from '../core/sales/document-page'
-import type { ById, Engine } from './engine'
+import { type ById, type Engine, onBooks } from './engine'
 
 export interface Saving {
   /** Opens the file once it is saved. */
@@ -37,6 +37,12 @@ export async function filePage(engine: Engine, { html, relPath, record, open }: 
 
 /** The tables that note in `pdf_path` where a document's page is. */
 const TABLES = { invoice: 'invoices', estimate: 'estimates', credit: 'credit_memos' }
+
+/** Makes the operation that gives the page of an invoice, a quote or a credit note, for printing it without saving it. */
+export const pageOf = <Kind extends keyof PrintedDocuments>(
+  kind: Kind,
+  existing: (db: Books, id: number) => PrintedDocuments[Kind],
+) => onBooks((db, { id }: ById) => renderInvoiceHtml(existing(db, id), letterheadOf(db), kind))
 
 /** Makes the operation that saves the page of an invoice, a quote or a credit note. */
 export const savePage =

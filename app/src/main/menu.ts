@@ -24,6 +24,8 @@ export function applicationMenu({ command, revealCompany }: MenuActions): Menu[]
         { label: 'Open Company Folder', run: () => void revealCompany() },
         entry('Back Up Now', 'backUp'),
         'separator',
+        entry('Print…', 'print', 'Ctrl+P'),
+        'separator',
         entry('Close the Books…', 'closeBooks'),
         'separator',
         { role: process.platform === 'darwin' ? 'close' : 'quit' },

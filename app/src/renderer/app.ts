@@ -14,6 +14,7 @@ import { wireCoMenu, wireThemes } from './menu'
 import { sayLastWord, toast } from './notice'
 import { show } from './page'
 import { wirePalette } from './palette'
+import { printWhatIsInSight } from './paper'
 import { showFailure, whileBusy } from './press'
 import { whyNot } from './rights'
 import { actions } from './screens'
@@ -36,6 +37,7 @@ const MENU: Record<MenuCommand, () => unknown> = {
   newCompany,
   openCompany,
   backUp: command('runBackup'),
+  print: printWhatIsInSight,
   closeBooks: inCompany(() => show('close')),
   journalEntry: command('entryForm'),
   invoice: command('invoiceForm'),

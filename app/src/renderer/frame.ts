@@ -106,6 +106,7 @@ export { drawCoMenu } from './menu'
 export { beginAnew, toast } from './notice'
 export { isDrawnAgain, leadsTo, redraw, show } from './page'
 export { fromDay, inParts } from './paging'
+export { prints } from './paper'
 export {
   accountName,
   balanceStrip,

@@ -66,6 +66,8 @@ test.each([
   ['payroll', 'payrun:post', undefined],
   ['payroll', 'invoices:list', lacking('sales.read', 'payroll')],
   ['readonly', 'reports:trialBalance', undefined],
+  ['readonly', 'invoices:page', undefined],
+  ['readonly', 'invoices:savePdf', lacking('sales.write', 'readonly')],
   ['readonly', 'entries:post', lacking('ledger.write', 'readonly')],
   ['constructor', 'accounts:list', lacking('chart.read', 'constructor')],
   ['', 'accounts:list', 'Not signed in.'],

@@ -56,19 +56,18 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 // biome-ignore format: what belongs together stands in one row
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
-    ['invoices', 'read', 'list get next check counted'],
+    ['invoices', 'read', 'list get next check counted page'],
     ['invoices', 'write', 'create issue void payment payTogether voidPayment bounce revealPdf'],
     ['invoices', 'write', 'savePdf', 'brings a file'],
-    ['estimates', 'read', 'list get summary'],
+    ['estimates', 'read', 'list get summary page'],
     ['estimates', 'write', 'create update revise send decide reopen delete convert'],
     ['estimates', 'write', 'savePdf', 'brings a file'],
     ['customers', 'read', 'list'],
     ['customers', 'write', 'create'],
-    ['credits', 'read', 'list get forCustomer'],
+    ['credits', 'read', 'list get forCustomer page'],
     ['credits', 'write', 'create issue apply unapply refund voidRefund void open'],
     ['credits', 'write', 'savePdf', 'brings a file'],
-    ['statements', 'read', 'one'],
-    ['statements', 'write', 'run'],
+    ['statements', 'read', 'one run page'],
     ['statements', 'write', 'savePdf', 'brings a file'],
     ['deposits', 'read', 'account waiting list get check'],
     ['deposits', 'write', 'create void'],

@@ -4,6 +4,7 @@
  */
 import { html, type Markup } from '../html'
 import type { Letterhead } from './letterhead'
+import { margins } from './sheets'
 import { DOCUMENT_STYLE } from './style'
 
 export interface DocumentPage {
@@ -50,12 +51,11 @@ export interface TotalRow {
   weight?: 'sum' | 'due'
 }
 
-const LINE_MAX = 64
 /** How long the markup after the totals may be to stay on their sheet: some fifteen lines of text. */
 const KEPT_MAX = 1500
 
 export function documentPage(page: DocumentPage): string {
-  const { title, word, letterhead, facts, party, stamp } = page
+  const { title, word, letterhead, facts, party, stamp, footer } = page
   const closing = html`${page.closing}`
   const isKept = closing.text.length <= KEPT_MAX
   return html`<!doctype html>
@@ -63,7 +63,7 @@ export function documentPage(page: DocumentPage): string {
 <head>
 <meta charset="utf-8">
 <title>${title}</title>
-${margins(page)}
+${margins({ title, sender: letterhead.name, footer })}
 ${DOCUMENT_STYLE}
 </head>
 <body>
@@ -136,22 +136,3 @@ export const kept = (...parts: Markup[]): Markup => html`<section class="kept">$
 
 /** Lines to write on by hand. */
 export const signature = (): Markup => html`<section class="signature"><div>Accepted by</div><div>Date</div></section>`
-
-/** The text in the margins of every sheet, which tells what loose sheets belong to. */
-const margins = ({ title, letterhead, footer }: DocumentPage): Markup => html`<style>
-  @page {
-    @top-left { content: "${cssText(oneLine(title))}"; }
-    @bottom-left { content: "${cssText(oneLine(letterhead.name))}"; }
-    @bottom-right { content: "${cssText(footer)}"; }
-  }
-</style>`
-
-/** Shortens a text to fit one line in the margin, beside the page number. */
-function oneLine(text: string): string {
-  const characters = [...text]
-  return characters.length > LINE_MAX ? `${characters.slice(0, LINE_MAX).join('')}…` : text
-}
-
-/** Escapes a text for use between quotes in CSS: everything but letters, digits and blanks becomes a character code. */
-const cssText = (text: string): string =>
-  text.replace(/[^\w ]/gu, (character) => `\\${character.codePointAt(0)?.toString(16)} `)

@@ -1,32 +1,9 @@
 /** The style of printed documents, on Letter paper. */
-import { html, Markup } from '../html'
-
-const FONT = new Markup('"Segoe UI", "Helvetica Neue", "Noto Sans", "Liberation Sans", Arial, sans-serif')
+import { html } from '../html'
+import { FONT } from './sheets'
 
 export const DOCUMENT_STYLE = html`<style>
-  /* The first sheet is numbered only if there are others: for a count of 1, these styles write nothing. */
-  @counter-style nothing { system: cyclic; symbols: ""; }
-  @counter-style first-of { system: cyclic; symbols: "Page 1 of "; range: 2 infinite; fallback: nothing; }
-  @counter-style several { system: extends decimal; range: 2 infinite; fallback: nothing; }
-  @page {
-    size: letter;
-    margin: 0.6in 0.6in 0.85in;
-    font: 8.5pt/1 ${FONT};
-    color: #5c6470;
-    @top-left { padding-bottom: 8pt; }
-    @top-right {
-      padding: 0 0 8pt 24pt;
-      white-space: nowrap;
-      content: "Page " counter(page) " of " counter(pages);
-    }
-    @bottom-left { vertical-align: top; margin-top: 8pt; padding-top: 6pt; border-top: 0.5pt solid #d3d7de; }
-    @bottom-right { vertical-align: top; margin-top: 8pt; padding: 6pt 0 0 24pt; border-top: 0.5pt solid #d3d7de; white-space: nowrap; }
-  }
-  /* Stands after the document's own margin texts, and so overrides them on the first sheet. */
-  @page :first {
-    @top-left { content: none; }
-    @top-right { content: counter(pages, first-of) counter(pages, several); }
-  }
+  @page { size: letter; }
   * { box-sizing: border-box; margin: 0; }
   body {
     max-width: 7.3in;

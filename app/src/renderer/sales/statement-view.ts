@@ -1,6 +1,6 @@
 /** A single customer's statement: the unpaid invoices, or everything since a date. */
 import type { StatementOfAccount, StatementPeriod } from '../../core/sales/statements'
-import { api, html, list, type Markup, modal, money, moneyIfAny } from '../frame'
+import { api, button, html, list, type Markup, modal, money, moneyIfAny, prints } from '../frame'
 
 export const showStatement = (customerId: number, { asOf, from }: StatementPeriod): Promise<void> =>
   modal(async () => {
@@ -8,6 +8,7 @@ export const showStatement = (customerId: number, { asOf, from }: StatementPerio
     return {
       title: `${statement.customer.name} · ${from ? `${from} to ` : 'as at '}${asOf}`,
       body: from ? activity(statement) : openItems(statement),
+      buttons: button('Print', prints('statements:page', { customerId, asOf, from })),
       hint: html`Amount due <b>${money(statement.amountDue)}</b>`,
     }
   })
