@@ -25,7 +25,7 @@ import { postOccurrence, skipOccurrence } from '../core/closing/recurring-postin
 import { createRecurring } from '../core/closing/recurring-writing'
 import { closeYear, yearEndStatus } from '../core/closing/year-end'
 import type { AccountType } from '../core/ledger/accounts'
-import { afterReading, type ById, besideBooks, type Engine, editing, onBooks } from './engine'
+import { afterReading, type ById, besideBooks, confirming, type Engine, editing, onBooks } from './engine'
 
 export const closing = {
   'recon:list': onBooks((db) => listReconciliations(db)),
@@ -52,7 +52,7 @@ export const closing = {
   'close:reopen': onBooks(reopenBooks),
   'close:history': onBooks((db) => closeHistory(db)),
   'close:yearStatus': onBooks(yearEndStatus),
-  'close:year': onBooks(closeYear),
+  'close:year': confirming(yearEndStatus, closeYear),
   'close:monthEnd': (_: Engine, { month }: { month: string }) => monthEndFrom(month),
 
   'recurring:list': onBooks((db) => listRecurring(db)),

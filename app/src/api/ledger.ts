@@ -57,6 +57,7 @@ import {
 import { checkEntry } from '../core/ledger/warnings'
 import { forgetMovedDuties, movedDuties } from '../core/migration/earlier-arrivals'
 import { changeAccountWithDebts } from '../core/migration/moved-debts'
+import { type Confirmed, refuseIfOutdated } from './changed-meanwhile'
 import { type ById, besideBooks, type Engine, editing, onBooks, reachingOut, rewriting } from './engine'
 
 export const ledger = {
@@ -124,9 +125,11 @@ export const ledger = {
   'classify:tag': rewriting((db, row) => ({ classId: classOf(db, row) }), tagToClass),
   'classify:entry': rewriting((db, { entryId }) => ({ classId: classOfEntry(db, entryId) }), tagEntryToClass),
   'classify:preview': besideBooks('classifyPreview'),
-  'classify:byMemo': reachingOut(async (db, rule: MemoRule) =>
-    inTurns(db, classifyByMemo(db, rule, await readBeside(db, 'linesToClassify', rule))),
-  ),
+  'classify:byMemo': reachingOut(async (db, { was, ...rule }: MemoRule & Confirmed<{ would: number }>) => {
+    const found = await readBeside(db, 'linesToClassify', rule)
+    refuseIfOutdated({ was }, { would: found.ids.length })
+    return inTurns(db, classifyByMemo(db, rule, found))
+  }),
   'classify:push': onBooks(reclassify),
 
   'entry:check': onBooks(checkEntry),
