@@ -7,7 +7,7 @@ import { accountFor, expectedFor } from '../core/ledger/own-accounts'
 import { letterheadOf } from '../core/printing/letterhead'
 import { listVendorCredits } from '../core/purchasing/vendor-credits'
 import { issueCreditMemo, voidCreditMemo } from '../core/sales/credit-issuing'
-import { customerCredit, existingCredit, getCreditMemo, listCreditMemos } from '../core/sales/credit-notes'
+import { customerCredit, existingCreditMemo, getCreditMemo, listCreditMemos } from '../core/sales/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../core/sales/credit-using'
 import { createCreditMemo } from '../core/sales/credit-writing'
 import { createDeposit, voidDeposit } from '../core/sales/depositing'
@@ -61,12 +61,12 @@ export const salesDocuments = {
   'tax:periods': onBooks(taxPeriods),
 
   'invoices:page': pageOf('invoice', existingInvoice),
-  'credits:page': pageOf('credit', existingCredit),
+  'credits:page': pageOf('credit', existingCreditMemo),
   'statements:page': onBooks((db, asked: StatementRequest) =>
     renderStatementHtml(customerStatement(db, asked), letterheadOf(db)),
   ),
   'invoices:savePdf': savePage('invoice', existingInvoice, invoicePdfPath),
-  'credits:savePdf': savePage('credit', existingCredit, creditPdfPath),
+  'credits:savePdf': savePage('credit', existingCreditMemo, creditPdfPath),
 
   async 'statements:savePdf'(engine: Engine, { customerId, asOf, from, open }: StatementRequest & Saving) {
     const { db } = engine.requireCompany()

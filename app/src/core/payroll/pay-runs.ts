@@ -28,7 +28,7 @@ export interface PayRun {
 const COLUMNS = `id, period_start AS periodStart, period_end AS periodEnd, pay_date AS payDate, remit, status, memo,
   entry_id AS entryId, posted_at AS postedAt`
 
-export function existingRun(db: Books, id: number): PayRun {
+export function existingPayRun(db: Books, id: number): PayRun {
   const run = row<PayRun>(db, `SELECT ${COLUMNS} FROM pay_runs WHERE id = ?`, id)
   if (!run) throw new Error(`No pay run ${id}`)
   return run
@@ -84,7 +84,7 @@ export const waitingRuns = (db: Books, { through }: { through: string }): number
 
 /** Changes the pay date of a draft. Its period and its lines stay. */
 export function setPayDate(db: Books, { id, payDate }: { id: number; payDate: string }): true {
-  const run = existingRun(db, id)
+  const run = existingPayRun(db, id)
   if (run.status !== 'draft') throw new Error('That pay run has been posted; nothing in it can be changed')
   const date = dateFrom(payDate, 'pay date')
   refuseClosed(db, date)
@@ -94,7 +94,7 @@ export function setPayDate(db: Books, { id, payDate }: { id: number; payDate: st
 
 /** Deletes a draft. Its logged hours can then be paid on another run. */
 export function deletePayRun(db: Books, id: number): true {
-  const run = existingRun(db, id)
+  const run = existingPayRun(db, id)
   if (run.status === 'void') throw new Error('That pay run was taken back. It stays to show what was posted.')
   if (run.status === 'posted') throw new Error('A posted pay run cannot be deleted. Reverse its entry instead.')
   return transact(db, () => {

@@ -3,7 +3,7 @@ import { dayFrom, priceFrom, textOf } from '../input'
 import { existingJob } from '../jobs/jobs'
 import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../ledger/books'
 import { computeLine, type WorkWeek } from './gross-pay'
-import { existingRun, releaseHours } from './pay-runs'
+import { existingPayRun, releaseHours } from './pay-runs'
 import { existingWorker } from './workers'
 
 export interface PayRunLineRow {
@@ -40,7 +40,7 @@ export interface LineRequest {
 }
 
 export function addRunLine(db: Books, { runId, ...line }: LineRequest & { runId: number }): number {
-  const run = existingRun(db, runId)
+  const run = existingPayRun(db, runId)
   if (run.status !== 'draft') throw new Error('That pay run has been posted; start a new one')
   const last = value<number>(db, 'SELECT MAX(sort_order) FROM pay_run_lines WHERE run_id = ?', run.id) ?? 0
   return insert(db, 'pay_run_lines', { run_id: run.id, sort_order: last + 1, ...checkLine(db, line) })
@@ -94,7 +94,7 @@ const getLine = (db: Books, id: number): PayRunLineRow | null => row(db, 'SELECT
 function lineOfDraft(db: Books, id: number, deed: 'changed' | 'removed'): PayRunLineRow {
   const line = getLine(db, id)
   if (!line) throw new Error(`No pay run line ${id}`)
-  if (existingRun(db, line.run_id).status === 'draft') return line
+  if (existingPayRun(db, line.run_id).status === 'draft') return line
   throw new Error(`That pay run has been posted; nothing in it can be ${deed}`)
 }
 

@@ -9,7 +9,7 @@ import { type Books, transact, update } from '../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
 import { takingBackOf } from '../trade/voiding'
 import { keepUnpaid } from './changed-hours'
-import { existingRun } from './pay-runs'
+import { existingPayRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'
 import { checkWithheld } from './run-lines'
 import { type FrozenPayLine, getPayRun, type PayRunLine, type PayRunView } from './run-view'
@@ -86,7 +86,7 @@ export interface TakingBack {
 
 /** Reverses a posted run, and returns the id of the reversal. The run is then void, and its hours can be paid again. */
 export function voidPayRun(db: Books, { id, date }: TakingBack): number {
-  const { status, entryId, periodStart, periodEnd } = existingRun(db, id)
+  const { status, entryId, periodStart, periodEnd } = existingPayRun(db, id)
   if (status === 'void') throw new Error('That pay run was taken back already')
   if (entryId === null) throw new Error('That pay run has not been posted. Throw it away instead.')
   const { entry_date: posted } = existingEntry(db, entryId)

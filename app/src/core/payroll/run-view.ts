@@ -13,7 +13,7 @@ import { draftFigures, type LineFigures, type Written } from './draft-pay'
 import { mayHaveEarlierPay } from './earlier-pay'
 import { employerBurden } from './employer-burden'
 import { computeLine, type WorkWeek } from './gross-pay'
-import { existingRun, type PayRun, type Remit, whyClosed } from './pay-runs'
+import { existingPayRun, type PayRun, type Remit, whyClosed } from './pay-runs'
 import type { AccountSetting } from './posting-accounts'
 import { type PayRunLineRow, weeksOf } from './run-lines'
 import { type PayrollSettings, payrollSettings } from './settings'
@@ -90,7 +90,7 @@ export interface PayRunView extends PayRun {
 }
 
 export function getPayRun(db: Books, id: number): PayRunView {
-  const run = existingRun(db, id)
+  const run = existingPayRun(db, id)
   const settings = payrollSettings(db)
   const entry = getEntry(db, run.entryId ?? 0)
   const isDraft = run.status === 'draft'

@@ -8,7 +8,7 @@ import type { LineInput } from '../sales/lines'
 import { fulfilment, type OrderLine } from './order-fulfilment'
 import { IN_FULL } from './order-status'
 import { endOrder, refuseCancelled } from './order-steps'
-import { existingOrder, type OrderRow } from './orders'
+import { existingSalesOrder, type OrderRow } from './orders'
 
 export interface OrderInvoice {
   soId: number
@@ -43,7 +43,7 @@ export interface OrderInvoiceResult {
 }
 
 export function invoiceFromOrder(db: Books, invoice: OrderInvoice): OrderInvoiceResult {
-  const order = existingOrder(db, invoice.soId)
+  const order = existingSalesOrder(db, invoice.soId)
   refuseCancelled(order)
   if (order.status === 'draft') {
     throw new Error(`Order ${order.number} is still a draft. Open it before invoicing against it.`)

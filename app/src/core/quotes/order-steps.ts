@@ -4,7 +4,7 @@ import { type Books, update } from '../ledger/books'
 import { unitsOf } from '../ledger/money'
 import { fulfilment } from './order-fulfilment'
 import { IN_FULL, stepTime } from './order-status'
-import { existingOrder, type OrderRow } from './orders'
+import { existingSalesOrder, type OrderRow } from './orders'
 
 interface OrderStep {
   soId: number
@@ -15,7 +15,7 @@ interface OrderStep {
 
 /** Opens a draft. Returns false if the order was open already. */
 export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'>): boolean {
-  const order = existingOrder(db, soId)
+  const order = existingSalesOrder(db, soId)
   refuseCancelled(order)
   const { id, number, status } = order
   if (status === 'closed') {
@@ -28,7 +28,7 @@ export function openSalesOrder(db: Books, { soId, on }: Omit<OrderStep, 'reason'
 
 /** Closes an order, even if something is still to be delivered, and returns how much that is. */
 export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
-  const order = existingOrder(db, soId)
+  const order = existingSalesOrder(db, soId)
   refuseCancelled(order)
   const { remainingMilli, remainingCents } = fulfilment(db, order.id)
   // This reason is reserved for orders that close by themselves, since those can open again by themselves.
@@ -43,7 +43,7 @@ export function closeSalesOrder(db: Books, { soId, reason, on }: OrderStep) {
 
 /** Cancels an order. One that has an invoice, even a draft, cannot be cancelled. */
 export function cancelSalesOrder(db: Books, { soId, reason }: Omit<OrderStep, 'on'>): true {
-  const { id, number } = existingOrder(db, soId)
+  const { id, number } = existingSalesOrder(db, soId)
   if (fulfilment(db, id).shippedMilli > 0) {
     throw new Error(`Order ${number} has already been invoiced in part. Close it instead, or credit the invoice first.`)
   }

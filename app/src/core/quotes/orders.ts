@@ -185,7 +185,7 @@ export const soTotals = (db: Books, id: number): { subtotal: number } => ({
   subtotal: value(db, 'SELECT SUM(amount_cents) FROM so_lines WHERE so_id = ?', id) ?? 0,
 })
 
-export function existingOrder(db: Books, id: number): OrderRow {
+export function existingSalesOrder(db: Books, id: number): OrderRow {
   const order = row<OrderRow>(db, `SELECT * FROM ${ORDERS} WHERE id = @id`, { id, ...openAgain(db, id) })
   if (!order) throw new Error(`No order ${id}`)
   return order

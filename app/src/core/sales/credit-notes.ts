@@ -100,7 +100,7 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
   }
 }
 
-export function existingCredit(db: Books, id: number): CreditMemoView {
+export function existingCreditMemo(db: Books, id: number): CreditMemoView {
   const note = getCreditMemo(db, id)
   if (!note) throw new Error(`No credit note ${id}`)
   return note
