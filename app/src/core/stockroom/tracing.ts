@@ -45,6 +45,8 @@ export interface TracedProduct {
   customers: LotHolder[]
 }
 
+export type LotTrace = ReturnType<typeof traceLot>
+
 export function traceLot(db: Books, { lotId }: { lotId: number }) {
   const lot = existingLot(db, lotId)
   const moves = movesOfLot(db, lot.id)
