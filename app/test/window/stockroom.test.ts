@@ -243,3 +243,39 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('Nothing was posted: the stock account had it already.')
   expect((await ask('stock:check', { asOf: today() })).agrees).toBe(true)
 })
+
+test('malt that was counted before its bill came is there once, whoever enters that', async ({ program }) => {
+  const { createCompany, click, fill, press, sees, hides, ask } = program
+  await createCompany()
+  await ask('items:create', { code: 'MALT', name: 'Malt', unitPrice: 300, revenueAccountCode: '4000' })
+  await ask('stock:track', { itemCode: 'MALT' })
+  const vendorId = await ask('vendors:create', { name: 'Maltings' })
+  const date = today()
+  const count = (units: number) =>
+    ask('stock:adjust', { itemCode: 'MALT', countedMilli: units * 1000, date, reason: 'On the floor', unitCost: 200 })
+  const there = async () =>
+    (({ onHand, value }) => [onHand / 1000, value])(await ask('stock:item', { itemCode: 'MALT' }))
+  await count(50)
+  await press('Control+B')
+  await fill('Vendor', 'Maltings')
+  await fill('Item', 'MALT')
+  await fill('Qty', '50')
+  await fill('Amount', '110')
+  await click('Enter into the books')
+  await sees('Are these the goods that you counted already: 50 MALT')
+  await click('Yes, the same')
+  await sees('Entered.')
+  expect(await there()).toEqual([50, 11_000])
+
+  await count(80)
+  const lines = [{ itemCode: 'MALT', qty: 30_000, amount: 6300 }]
+  await ask('bills:create', { vendorId, billDate: date, lines, enter: true })
+  await click('Close the books')
+  await fill('Or a date of your own', date)
+  await click('Check this period')
+  await sees('1 count may have the same goods as a bill or a build')
+  await click('Decide')
+  await click('Yes, the same')
+  await hides('may have the same goods')
+  expect(await there()).toEqual([80, 17_300])
+})

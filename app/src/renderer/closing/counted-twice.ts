@@ -12,9 +12,13 @@ export async function countedTwice(through: string): Promise<Markup[]> {
       ? { label: 'Decide', open: offer('stock:answerCounted', () => decide(goods)) }
       : { label: 'open stock', open: leadsTo('stock') }),
   }))
-  const label = `${counted(found.length, 'count')} of goods that came with a bill or a build afterwards`
+  const label = `${counted(found.length, 'count')} may have the same goods as a bill or a build`
   return [
-    finding('medium', label, html`They may be there twice. ${unfinishedList(items, found.length - items.length)}`),
+    finding(
+      'medium',
+      label,
+      html`They came after they were counted, and nobody was asked whether they are there twice. ${unfinishedList(items, found.length - items.length)}`,
+    ),
   ]
 }
 

@@ -167,7 +167,8 @@ const ofTheFirst = (stock: Stock, origin: Origin): Markup =>
       origin === 'capital'
         ? 'What the owner brought in is no income, so it goes to their equity.'
         : 'They were an expense when they were bought. That is taken back until they are sold.'
-    }`
+    }
+    If their bill is still to come, count them all the same: it will take the place of this.`
 
 const ofTheDifference = (stock: Stock): Markup =>
   stock.unclaimed > 0
