@@ -18,7 +18,7 @@ import { classifyByMemo, previewMemoRule, reclassify, tagEntryToClass, tagToClas
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { createItem } from '../../src/core/sales/items'
-import { adjustStock } from '../../src/core/stockroom/adjusting'
+import { adjustStock } from '../../src/core/stockroom/counts/adjusting'
 import { trackItem } from '../../src/core/stockroom/tracking'
 import { atOnce, newBooks } from '../books'
 import { post } from './posting'

@@ -8,23 +8,23 @@ import { tagEntryToClass } from '../../src/core/ledger/tagging'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
 import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createItem } from '../../src/core/sales/items'
-import { assemblyFor, listAssemblies } from '../../src/core/stockroom/assemblies'
-import { assemblyCost } from '../../src/core/stockroom/build-costing'
-import { buildAssembly, type NewBuild } from '../../src/core/stockroom/building'
+import { fifoLayers } from '../../src/core/stockroom/costing/fifo'
+import { locationStock } from '../../src/core/stockroom/places/holdings'
+import { createLocation } from '../../src/core/stockroom/places/locations'
+import { listLots } from '../../src/core/stockroom/places/lots'
+import { placeMove } from '../../src/core/stockroom/places/placing'
+import { assemblyFor, listAssemblies } from '../../src/core/stockroom/recipes/assemblies'
+import { assemblyCost } from '../../src/core/stockroom/recipes/build-costing'
+import { buildAssembly, type NewBuild } from '../../src/core/stockroom/recipes/building'
 import {
   archiveAssembly,
   type ComponentInput,
   defineAssembly,
   type NewAssembly,
-} from '../../src/core/stockroom/defining'
-import { fifoLayers } from '../../src/core/stockroom/fifo'
-import { locationStock } from '../../src/core/stockroom/holdings'
-import { createLocation } from '../../src/core/stockroom/locations'
-import { listLots } from '../../src/core/stockroom/lots'
-import { placeMove } from '../../src/core/stockroom/placing'
+} from '../../src/core/stockroom/recipes/defining'
+import { unbuild } from '../../src/core/stockroom/recipes/unbuilding'
 import { stockCheck } from '../../src/core/stockroom/stock'
 import { setCostMethod, trackItem, untrackItem } from '../../src/core/stockroom/tracking'
-import { unbuild } from '../../src/core/stockroom/unbuilding'
 import { ledgerOf } from '../plain-sums'
 import { buy, dayOf, openShop, sell, stockAt } from './shop'
 

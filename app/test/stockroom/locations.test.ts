@@ -3,10 +3,10 @@ import { migrateAll } from '../../src/core/all-rooms/migrations'
 import { type Books, change } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { createItem } from '../../src/core/sales/items'
-import { adjustStock } from '../../src/core/stockroom/adjusting'
-import { voidCount } from '../../src/core/stockroom/count-voiding'
-import { fifoLayers } from '../../src/core/stockroom/fifo'
-import { locationStock } from '../../src/core/stockroom/holdings'
+import { fifoLayers } from '../../src/core/stockroom/costing/fifo'
+import { adjustStock } from '../../src/core/stockroom/counts/adjusting'
+import { voidCount } from '../../src/core/stockroom/counts/count-voiding'
+import { locationStock } from '../../src/core/stockroom/places/holdings'
 import {
   archiveLocation,
   createLocation,
@@ -14,9 +14,9 @@ import {
   listLocations,
   placeAhead,
   setDefaultLocation,
-} from '../../src/core/stockroom/locations'
-import { createLot } from '../../src/core/stockroom/lots'
-import { placeMove, type Transfer, transferStock } from '../../src/core/stockroom/placing'
+} from '../../src/core/stockroom/places/locations'
+import { createLot } from '../../src/core/stockroom/places/lots'
+import { placeMove, type Transfer, transferStock } from '../../src/core/stockroom/places/placing'
 import { itemLedger } from '../../src/core/stockroom/stock'
 import { setCostMethod } from '../../src/core/stockroom/tracking'
 import { atOnce } from '../books'

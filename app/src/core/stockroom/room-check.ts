@@ -3,9 +3,9 @@ import { groupedBy } from '../grouping'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf, unitsOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
-import { fifoLayers } from './fifo'
-import { type LocationHolding, locationStock } from './holdings'
-import { type LotStock, listLots } from './lots'
+import { fifoLayers } from './costing/fifo'
+import { type LocationHolding, locationStock } from './places/holdings'
+import { type LotStock, listLots } from './places/lots'
 import { type ItemStock, listStock } from './stock'
 
 export interface StockroomFinding {

@@ -5,8 +5,8 @@ import { type Books, row, rows, value } from '../ledger/books'
 import { endsOf, LAST_DATE, type Period } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import { existingItem, type ItemRow } from './items'
-import { lotsOfMoves, type PartOfLot } from './move-lots'
 import { countOf, type StockMove, standsAsCount } from './moves'
+import { lotsOfMoves, type PartOfLot } from './places/move-lots'
 
 export const COST_METHODS = ['average', 'fifo'] as const
 export type CostMethod = (typeof COST_METHODS)[number]

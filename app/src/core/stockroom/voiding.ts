@@ -1,8 +1,8 @@
 /** Reverses the movements of a document that is void, or of a build that is taken apart, at what the goods had cost. */
 import { type Books, rows } from '../ledger/books'
 import { withReplacements } from '../ledger/replacements'
-import { withReversals } from './count-voiding'
-import { reductionsFor } from './giving-way'
+import { withReversals } from './counts/count-voiding'
+import { reductionsFor } from './counts/giving-way'
 import type { StockMove } from './moves'
 import { reverseMoves } from './moving-goods'
 

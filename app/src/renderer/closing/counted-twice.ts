@@ -1,5 +1,5 @@
 /** Warns of goods that were counted, and then came with a bill or a build that nobody was asked about. */
-import type { PerhapsTwice } from '../../core/stockroom/open-counts'
+import type { PerhapsTwice } from '../../core/stockroom/counts/open-counts'
 import { api, choose, counted, done, finding, html, leadsTo, type Markup, mayAsk, offer, qty } from '../frame'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
 

@@ -1,5 +1,5 @@
 /** The list of assemblies: items that are built from others. */
-import type { AssemblyListRow } from '../../core/stockroom/assemblies'
+import type { AssemblyListRow } from '../../core/stockroom/recipes/assemblies'
 import { api, empty, html, linky, list, type Markup, modal, note, opens, panel } from '../frame'
 import { buildForm } from './build-form'
 import { showRecipe } from './recipe'

@@ -1,5 +1,5 @@
 /** The dialog that builds a product. It shows which parts are needed and what they cost. */
-import type { BuildCosting } from '../../core/stockroom/build-costing'
+import type { BuildCosting } from '../../core/stockroom/recipes/build-costing'
 import {
   api,
   confirming,

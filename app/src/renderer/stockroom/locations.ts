@@ -1,6 +1,6 @@
 /** The list of stock locations, and what is at each. */
 import type { Answer } from '../../api'
-import type { LocationHolding } from '../../core/stockroom/holdings'
+import type { LocationHolding } from '../../core/stockroom/places/holdings'
 import {
   api,
   button,

@@ -1,7 +1,7 @@
 /** The dialog that sets the location and the lots of a movement. */
 import type { Answer } from '../../api'
 import { sumOf } from '../../core/ledger/money'
-import type { PartOfLot } from '../../core/stockroom/move-lots'
+import type { PartOfLot } from '../../core/stockroom/places/move-lots'
 import type { LedgerMove } from '../../core/stockroom/stock'
 import {
   api,

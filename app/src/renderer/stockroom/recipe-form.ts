@@ -1,6 +1,6 @@
 /** The dialog that defines what an item is made of. */
-import type { AssemblyView, Component } from '../../core/stockroom/assemblies'
-import type { ComponentInput } from '../../core/stockroom/defining'
+import type { AssemblyView, Component } from '../../core/stockroom/recipes/assemblies'
+import type { ComponentInput } from '../../core/stockroom/recipes/defining'
 import {
   accountsOf,
   amountField,

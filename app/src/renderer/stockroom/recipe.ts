@@ -1,5 +1,5 @@
 /** Shows what an item is made of, and its builds. */
-import type { AssemblyView, BuildRow } from '../../core/stockroom/assemblies'
+import type { AssemblyView, BuildRow } from '../../core/stockroom/recipes/assemblies'
 import {
   api,
   button,

@@ -1,12 +1,12 @@
 /** Works out which parts a number of builds would need, and what they would cost. Nothing is changed. */
-import { quantityFrom, wholeFrom } from '../input'
-import type { Books } from '../ledger/books'
-import { shareHalfUp, sumOf } from '../ledger/money'
-import { LAST_DATE } from '../ledger/ranges'
+import { quantityFrom, wholeFrom } from '../../input'
+import type { Books } from '../../ledger/books'
+import { shareHalfUp, sumOf } from '../../ledger/money'
+import { LAST_DATE } from '../../ledger/ranges'
+import { take } from '../costing/layers'
+import { sourcesOn, takenSince } from '../costing/shelves'
+import { getItemStock } from '../stock'
 import { type Component, existingAssembly } from './assemblies'
-import { take } from './layers'
-import { sourcesOn, takenSince } from './shelves'
-import { getItemStock } from './stock'
 
 export interface CostingAsked {
   assemblyId: number

@@ -1,6 +1,6 @@
 /** The goods on a shelf, in layers that came in together, and what those cost that leave it. */
-import { shareHalfUp, sumOf } from '../ledger/money'
-import { LAST_DATE } from '../ledger/ranges'
+import { shareHalfUp, sumOf } from '../../ledger/money'
+import { LAST_DATE } from '../../ledger/ranges'
 
 /** Goods that came in together. A layer is never changed, but replaced by a smaller one. */
 export interface Layer {

@@ -2,16 +2,16 @@
  * Transfers goods between locations, and sets the location and lots of earlier movements. The total value of the stock
  * never changes.
  */
-import { dayFrom, listFrom, quantityFrom, textOf } from '../input'
-import { type Books, change, insert, row, transact, update } from '../ledger/books'
-import { shareHalfUp, sumOf, unitsOf } from '../ledger/money'
-import { firstOpenDay } from '../ledger/open-period'
+import { dayFrom, listFrom, quantityFrom, textOf } from '../../input'
+import { type Books, change, insert, row, transact, update } from '../../ledger/books'
+import { shareHalfUp, sumOf, unitsOf } from '../../ledger/money'
+import { firstOpenDay } from '../../ledger/open-period'
+import { existingItemById } from '../items'
+import { recordMove, type StockMove } from '../moves'
 import { locationStock } from './holdings'
-import { existingItemById } from './items'
 import { existingLocation, type LocationRow, locationById } from './locations'
 import { existingLot } from './lots'
 import { lotsOfMoves, type PartOfLot } from './move-lots'
-import { recordMove, type StockMove } from './moves'
 
 export interface Transfer {
   itemId: number

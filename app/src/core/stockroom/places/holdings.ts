@@ -1,10 +1,10 @@
 /** The stock at each location, summed from the movements on every call. */
-import { compareText } from '../collation'
-import { groupedBy } from '../grouping'
-import { type Books, rows } from '../ledger/books'
-import { shareHalfUp, sumOf } from '../ledger/money'
-import { LAST_DATE } from '../ledger/ranges'
-import type { ItemRow } from './items'
+import { compareText } from '../../collation'
+import { groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import { shareHalfUp, sumOf } from '../../ledger/money'
+import { LAST_DATE } from '../../ledger/ranges'
+import type { ItemRow } from '../items'
 import { defaultLocation, type LocationRow } from './locations'
 
 export interface LocationHolding {

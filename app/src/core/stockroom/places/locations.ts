@@ -1,10 +1,10 @@
 /**
  * The places where stock is kept, such as a yard, a van or a shop. Goods without a location count at the default one.
  */
-import { now } from '../dates'
-import { nameFrom, textOf } from '../input'
-import { type Books, change, insert, row, rows, type Steps, transact, update, value } from '../ledger/books'
-import { unitsOf } from '../ledger/money'
+import { now } from '../../dates'
+import { nameFrom, textOf } from '../../input'
+import { type Books, change, insert, row, rows, type Steps, transact, update, value } from '../../ledger/books'
+import { unitsOf } from '../../ledger/money'
 
 export interface LocationRow {
   id: number

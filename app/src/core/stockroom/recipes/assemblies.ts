@@ -1,6 +1,6 @@
 /** Assemblies: recipes for products that are made of other items, and the builds made with them. */
-import { type Books, row, rows, value } from '../ledger/books'
-import { itemByCode } from './items'
+import { type Books, row, rows, value } from '../../ledger/books'
+import { itemByCode } from '../items'
 
 export interface AssemblyRow {
   id: number

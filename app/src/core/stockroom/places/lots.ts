@@ -2,12 +2,12 @@
  * Lots: goods with a common batch number, or a single unit with its serial number. A lot's quantity is summed from its
  * movements. Its value is its share of the item's value.
  */
-import { addDays, today } from '../dates'
-import { dayFrom, daysFrom, nameFrom, textOf } from '../input'
-import { type Books, insert, row, rows, update, value } from '../ledger/books'
-import { shareHalfUp, sumOf } from '../ledger/money'
-import { LAST_DATE } from '../ledger/ranges'
-import { existingItem, existingItemById, type ItemRow } from './items'
+import { addDays, today } from '../../dates'
+import { dayFrom, daysFrom, nameFrom, textOf } from '../../input'
+import { type Books, insert, row, rows, update, value } from '../../ledger/books'
+import { shareHalfUp, sumOf } from '../../ledger/money'
+import { LAST_DATE } from '../../ledger/ranges'
+import { existingItem, existingItemById, type ItemRow } from '../items'
 
 export interface LotRow {
   id: number

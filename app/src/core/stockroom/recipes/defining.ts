@@ -1,11 +1,11 @@
 /** Defines the recipes of assemblies. A recipe that was built stays unchanged, since its builds were costed with it. */
-import { counted } from '../counted'
-import { now } from '../dates'
-import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../input'
-import { accountByCode } from '../ledger/accounts'
-import { type Books, change, insert, row, transact, update } from '../ledger/books'
+import { counted } from '../../counted'
+import { now } from '../../dates'
+import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../../input'
+import { accountByCode } from '../../ledger/accounts'
+import { type Books, change, insert, row, transact, update } from '../../ledger/books'
+import { existingItem, type ItemRow, itemByCode } from '../items'
 import { assemblyFor, type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
-import { existingItem, type ItemRow, itemByCode } from './items'
 
 /** A component is either an item or an expense account. */
 export interface ComponentInput {

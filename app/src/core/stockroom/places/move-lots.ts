@@ -1,7 +1,7 @@
 /** Finds the lots that a movement of goods belongs to. */
-import { groupedBy } from '../grouping'
-import { type Books, rows } from '../ledger/books'
-import type { StockMove } from './moves'
+import { groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import type { StockMove } from '../moves'
 
 /** The part of a movement that belongs to one lot. The quantity is in thousandths. */
 export interface PartOfLot {

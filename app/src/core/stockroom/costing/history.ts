@@ -1,10 +1,10 @@
 /**
  * Reads an item's movements, and remembers what they come to. Movements never change, so only the new ones are read again.
  */
-import { type Books, row, rows, type Steps } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { type Books, row, rows, type Steps } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { costMethodOf } from '../tracking'
 import { advance, type CostedMove, type History, replay, settled, type WasAverage } from './replay'
-import { costMethodOf } from './tracking'
 
 interface Known {
   history: History
