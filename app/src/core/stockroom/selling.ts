@@ -151,7 +151,7 @@ export const shortagesOf = (db: Books, invoiceId: number): string[] =>
   })
 
 /**
- * Returns the goods of a voided invoice to the stock, and takes back what they had cost. A cost that became known only after
+ * Returns the goods of a voided invoice to the stock, and reverses what they had cost. A cost that became known only after
  * the void stays until its own day.
  */
 export function reverseCostOfSale(db: Books, { invoiceId, number, date }: Pick<Sale, 'invoiceId' | 'number' | 'date'>) {

@@ -73,12 +73,12 @@ const sharesOf = (db: Books, invoiceId: number): Share[] =>
     return { ...move, stockId: item.inventory_account_id, ...whereCostStands(db, item, { entryId, classId }) }
   })
 
-/** Takes back what a voided invoice has in entries that it shares with others. */
+/** Reverses what a voided invoice has in entries that it shares with others. */
 export function reverseShares(db: Books, invoiceId: number, { date, memo }: { date: string; memo: string }): void {
-  for (const share of sharesOf(db, invoiceId)) takeBack(db, share, { date: laterOf(date, share.moved_on), memo })
+  for (const share of sharesOf(db, invoiceId)) reverseShare(db, share, { date: laterOf(date, share.moved_on), memo })
 }
 
-const takeBack = (
+const reverseShare = (
   db: Books,
   { accountId, stockId, value_cents, classId }: Share,
   entry: { date: string; memo: string },
@@ -96,8 +96,8 @@ export function leaveShares(db: Books, invoiceId: number): void {
   for (const share of sharesOf(db, invoiceId)) {
     const { id, number, note, moved_on, value_cents } = share
     const date = firstOpenDay(db, moved_on)
-    takeBack(db, share, { date, memo: `Cost of sales on invoice ${number} taken out of a correction of several` })
-    const entry_id = takeBack(
+    reverseShare(db, share, { date, memo: `Cost of sales on invoice ${number} taken out of a correction of several` })
+    const entry_id = reverseShare(
       db,
       { ...share, value_cents: -value_cents },
       { date, memo: `Cost of sales on invoice ${number} corrected, ${note}` },
