@@ -71,6 +71,11 @@ test('a fee is found however late it comes, and a column of kinds does not descr
   }
 })
 
+test('a balance that the amounts do not explain is no fee', () => {
+  const text = 'Date,Payee,Amount,Balance\n2026-10-05,Rent,-10.00,100.00\n2026-10-09,Power,-40.00,30.00'
+  expect(inspectFile(text).mapping).toMatchObject({ amount: 2, fee: null, balance: 3 })
+})
+
 test.each([
   ['Date', '05/10/2026', null],
   ['Date', '05.10.2026', 'dmy'],
