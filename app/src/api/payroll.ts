@@ -2,6 +2,7 @@
 import { basename } from 'node:path'
 
 import { inBackground } from '../core/background'
+import { settleTaxes, taxesPaidBefore } from '../core/banking/taxes-owed'
 import { counted } from '../core/counted'
 import { taggablePay } from '../core/job-costing/job-tagging'
 import { plainMoney } from '../core/ledger/money'
@@ -92,8 +93,13 @@ export const payroll = {
   }),
   'payroll:importApply': afterReading(
     (_, { path }: ProviderReport) => inBackground('readTableText', chosenPath(path)),
-    (db, { path, ...answers }, text) => applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) }),
+    (db, { path, ...answers }, text) => {
+      const applied = applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) })
+      const reportIds = applied.posted.map(({ entryId }) => entryId)
+      return { ...applied, taxesPaid: taxesPaidBefore(db, reportIds) }
+    },
   ),
+  'payroll:settleTaxes': onBooks(settleTaxes),
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),

@@ -104,7 +104,7 @@ class ComboField<Value> extends Field<Value> {
     list.close()
     const added = (await this.look.add?.(this.held)) as Choice<Value> | null
     if (!added) return
-    this.choices = [...this.choices, added]
+    if (!this.choices.includes(added)) this.choices = [...this.choices, added]
     this.choose(added)
   }
 

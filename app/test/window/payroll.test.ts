@@ -274,7 +274,7 @@ test('whoever only sells logs time, and sees neither jobs nor wages', async ({ p
 })
 
 test('the pay runs of a provider are brought in once somebody has said what its labels mean', async ({ program }) => {
-  const { click, fill, sees, rows, ask, answers, home } = program
+  const { click, fill, press, sees, rows, ask, answers, home, page } = program
   await program.createCompany()
   answers.files = [join(import.meta.dirname, '../payroll/provider-journal.csv')]
   await click('Payroll')
@@ -282,9 +282,23 @@ test('the pay runs of a provider are brought in once somebody has said what its 
   await sees('Post 2 pay runs')
   await fill('Net pay', '')
   await sees('some of its lines are not matched to an account yet')
-  await fill('Net pay', 'petty')
+  await press('Shift+Tab')
+  await page.keyboard.type('Payroll account')
+  await click('Add “Payroll account”')
+  await fill('Number', '1020')
+  await fill('Is it money itself?', 'Yes, a bank account or receivable')
+  await click('Create')
+  await sees('Account created.')
+  const lines = [
+    { code: '6820', debit: 138_250 },
+    { code: '1000', credit: 138_250 },
+  ]
+  await ask('entries:post', { date: '2026-01-20', memo: 'IRS', lines })
   await click('Post 2 pay runs')
-  await sees('Posted 2 pay runs.')
+  await sees('1,382.50 on 2026-01-20, “IRS”, to 6820 Employer Payroll Taxes')
+  await click('Move it there')
+  await sees('Moved. These taxes count once now.')
+  expect((await ask('entries:get', { id: 5 }))?.lines.map(({ code }) => code)).toEqual(['2300', '1000'])
   await click('From your payroll provider')
   await sees('Post 0 pay runs')
   await click('Cancel')
@@ -303,6 +317,9 @@ test('the pay runs of a provider are brought in once somebody has said what its 
     .poll(async () => (await rows('Journal entries')).map(([date, , , amount]) => [date, amount]))
     .toEqual([
       ['2026-01-30', '1,076.50'],
+      ['2026-01-20', '1,382.50'],
+      ['2026-01-20', '1,382.50'],
+      ['2026-01-20', '1,382.50'],
       ['2026-01-16', '50.00'],
       ['2026-01-16', '5,382.50'],
     ])

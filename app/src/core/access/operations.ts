@@ -166,7 +166,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
   ],
   payroll: [
     ['payroll', 'write', 'settings', 'only reads'],
-    ['payroll', 'write', 'setSettings importPreview importApply'],
+    ['payroll', 'write', 'setSettings importPreview importApply settleTaxes'],
     ['payroll', 'write', 'importPick', 'asks for files'],
     ['payroll', 'read', 'accounts contractorTotals byJob'],
     ['payrun', 'read', 'list get taggable'],

@@ -1,5 +1,5 @@
 /** The dialogs that add an account, and change what one is for. */
-import { api, checkField, editing, form, html, read, selectField, state, textField } from '../frame'
+import { actions, api, byCode, checkField, editing, form, html, read, selectField, state, textField } from '../frame'
 import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
 
 const TYPES = [
@@ -27,11 +27,13 @@ const OWED = {
   payables: 'What vendors are owed (if you clear this, one entry moves it to an account of its own)',
 }
 
-export function newAccount(): Promise<number | null> {
+/** `given` is the number or the name that somebody has typed already. */
+export function newAccount(given = ''): Promise<number | null> {
+  const isNumber = /^\d+$/.test(given)
   const typed = {
-    code: textField('Number', '', { placeholder: '6150' }),
-    name: textField('Name', '', { placeholder: 'Software' }),
-    type: selectField('Type', TYPES),
+    code: textField('Number', isNumber ? given : '', { placeholder: '6150' }),
+    name: textField('Name', isNumber ? '' : given, { placeholder: 'Software' }),
+    type: selectField('Type', TYPES, isNumber ? typeNear(given) : undefined),
     cashLike: selectField('Is it money itself?', IS_MONEY),
   }
   let isTypeChosen = false
@@ -57,6 +59,12 @@ export function newAccount(): Promise<number | null> {
   })
 }
 newAccount.comesTo = 'accounts:create' as const
+
+actions.addAccount = async (typed) => {
+  const id = await newAccount(typed)
+  const accounts = await api('accounts:list')
+  return byCode(accounts.filter((account) => account.id === id))[0] ?? null
+}
 
 /** The type of the accounts whose numbers begin like this one; undefined where they have several. */
 function typeNear(code: string) {

@@ -4,19 +4,23 @@
  */
 import type { Answer } from '../../api'
 import {
-  accountField,
   actions,
   api,
+  byCode,
   checkField,
+  comboField,
+  confirmBox,
   counted,
   type Dialog,
   type Drawable,
+  done,
   type Field,
   follow,
   form,
   html,
   importPreview,
   type Markup,
+  mayAsk,
   money,
   note,
   optional,
@@ -63,16 +67,24 @@ export async function payrollImportForm(): Promise<void> {
     follow()
     return draw()
   }, draw())
+  // One that is added for a label can be chosen for the others too.
+  const accounts = byCode(state.accounts)
+  const add = async (typed: string) => {
+    const added = await actions.addAccount(typed)
+    if (added) accounts.push(added)
+    return added
+  }
+  const look = { placeholder: 'Pick an account', add: mayAsk('accounts:create') ? add : undefined }
   const accountOf = ({ label, account }: Label) =>
-    optional(
-      accountField(label, report.labelMap[label] ?? account, state.accounts, { placeholder: 'Pick an account' }),
-    ).whenChanged(({ valueIfAny: code }) => {
-      if (code) report.labelMap[label] = code
-      else delete report.labelMap[label]
-      return planned.refresh()
-    })
+    optional(comboField(label, accounts, report.labelMap[label] ?? account, look)).whenChanged(
+      ({ valueIfAny: code }) => {
+        if (code) report.labelMap[label] = code
+        else delete report.labelMap[label]
+        return planned.refresh()
+      },
+    )
 
-  await form({
+  const applied = await form({
     title: `Pay runs from ${file.name}`,
     body: html`${planned} ${plan.labels.length > 0 && labelsPanel(plan.labels.map((label) => ({ ...label, code: accountOf(label) })))}
       ${note(
@@ -86,10 +98,21 @@ export async function payrollImportForm(): Promise<void> {
       return first ? { warning: `${words} ${1 + others.length} could not go in: ${first.why}` } : words
     },
   })
+  if (applied?.taxesPaid.length) await askOfTaxes(applied.taxesPaid)
 }
 payrollImportForm.comesTo = 'payroll:importApply' as const
 
 actions.payrollImportForm = payrollImportForm
+
+/** Offers to move payments of taxes to where the report has them as owed. */
+async function askOfTaxes(payments: Answer<'payroll:importApply'>['taxesPaid']): Promise<void> {
+  const paid = payments.map(({ amount, date, memo, on }) => `${money(amount)} on ${date}, “${memo}”, to ${on}`)
+  const owedOn = [...new Set(payments.map((payment) => payment.owedOn))].join(' and ')
+  const question = `Your books seem to have taxes twice. The report says that they are owed, and you have posted as an expense: ${paid.join('; ')}. If that has paid them, it belongs on ${owedOn}.`
+  if (!(await confirmBox(question, { yes: 'Move it there', no: 'Leave it' }))) return
+  await api('payroll:settleTaxes', { payments: payments.map(({ entryId, accountCode }) => ({ entryId, accountCode })) })
+  await done('Moved. These taxes count once now.')
+}
 
 const labelsPanel = (labels: (Label & { code: Drawable })[]): Markup =>
   panel(

@@ -1,0 +1,154 @@
+/**
+ * Taxes on wages that a payroll provider's report books as owed. The payment that the bank shows of them settles that.
+ * Posted as an expense, it would count them twice.
+ */
+import { addDays } from '../dates'
+import { listFrom } from '../input'
+import { accountByCode } from '../ledger/accounts'
+import { type Books, rows, transact } from '../ledger/books'
+import { correctEntry, existingEntry } from '../ledger/journal'
+import { plainMoney, sumOf } from '../ledger/money'
+import { mendingDay } from '../ledger/open-period'
+import { accountIfAny } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
+import { isReversed } from '../ledger/replacements'
+import { balanceThrough } from '../ledger/totals'
+import type { BankRow } from './bank-rows'
+import { partOf } from './matching/adding-up'
+
+/** Some taxes are taken a few days before the pay day, and others a month after the quarter. */
+const DAYS_BEFORE = 7
+const DAYS_AFTER = 125
+
+/** What reports have booked as owed on one account. */
+interface Owed {
+  accountId: number
+  code: string
+  name: string
+  /** The single amounts, the earliest first. */
+  amounts: number[]
+  /** What is still owed there. */
+  left: number
+  firstDay: string
+  lastDay: string
+}
+
+/** What the reports of some pay days say is owed, by account. `which` says in SQL which reports `i`. */
+const owedBy = (db: Books, which: string, asked: Record<string, string>): Owed[] =>
+  rows<Omit<Owed, 'amounts' | 'left'> & { amounts: string }>(
+    db,
+    `SELECT a.id AS accountId, a.code, a.name, json_group_array(credit_cents ORDER BY pay_date, l.id) AS amounts,
+       MIN(pay_date) AS firstDay, MAX(pay_date) AS lastDay
+     FROM payroll_imports i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
+     WHERE i.status = 'posted' AND ${which} AND a.type = 'liability' AND credit_cents > 0
+       AND a.cash_like = 0 AND a.id NOT IN (SELECT account_id FROM import_batches)
+     GROUP BY a.id`,
+    asked,
+  ).map((owed) => ({
+    ...owed,
+    amounts: JSON.parse(owed.amounts) as number[],
+    left: 0 - balanceThrough(db, owed.accountId, LAST_DATE),
+  }))
+
+/** Whether an amount is one of those that are owed, or several of them. */
+const isAmong = ({ amounts }: Owed, amount: number): boolean =>
+  amounts.includes(amount) || partOf(amounts, amount, (each) => each) !== null
+
+/** A payment of such taxes that was posted as an expense. */
+export interface PaidTaxes {
+  entryId: number
+  date: string
+  memo: string
+  amount: number
+  /** The account that it was posted to, such as "6820 Payroll Taxes". */
+  on: string
+  /** The account on which they are owed, by its number and with its name. */
+  accountCode: string
+  owedOn: string
+}
+
+/** The payments of what new reports say is owed, where the books had them as an expense before. */
+export function taxesPaidBefore(db: Books, reportIds: number[]): PaidTaxes[] {
+  const owed = owedBy(db, 'i.entry_id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify(reportIds) })
+  return owed.flatMap((debt) => {
+    const paid = paidAsExpense(db, debt)
+    const equal = paid.filter(({ amount }) => isAmong(debt, amount))
+    const taxes = paid.filter(({ isTax }) => isTax)
+    const found = equal.length
+      ? equal
+      : (partOf(
+          taxes,
+          sumOf(debt.amounts, (each) => each),
+          (each) => each.amount,
+        ) ?? [])
+    let { left } = debt
+    return found.flatMap(({ isTax, ...payment }) => {
+      if (payment.amount > left) return []
+      left -= payment.amount
+      return { ...payment, accountCode: debt.code, owedOn: `${debt.code} ${debt.name}` }
+    })
+  })
+}
+
+/** What was paid around the pay days, and posted as a single expense from the bank or by hand. */
+const paidAsExpense = (db: Books, { firstDay, lastDay }: Owed) =>
+  rows<Omit<PaidTaxes, 'accountCode' | 'owedOn'> & { isTax: number }>(
+    db,
+    `SELECT e.id AS entryId, entry_date AS date, e.memo, l.debit_cents AS amount, a.code || ' ' || a.name AS "on",
+       a.id IS @taxesId AS isTax
+     FROM journal_entries e JOIN journal_lines l ON l.entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE entry_date BETWEEN @first AND @last AND source IN ('import', 'manual') AND a.type = 'expense'
+       AND l.debit_cents > 0 AND NOT ${isReversed('e')} AND 1 = (
+         SELECT COUNT(*) FROM journal_lines o JOIN accounts b ON b.id = o.account_id
+         WHERE o.entry_id = e.id AND o.id <> l.id AND o.credit_cents = l.debit_cents
+           AND (b.cash_like = 1 OR b.id IN (SELECT account_id FROM import_batches)))
+     ORDER BY entry_date, e.id`,
+    {
+      taxesId: accountIfAny(db, 'payrollTaxes')?.id ?? null,
+      first: addDays(firstDay, -DAYS_BEFORE),
+      last: addDays(lastDay, DAYS_AFTER),
+    },
+  )
+
+export interface SettledTaxes {
+  payments: Pick<PaidTaxes, 'entryId' | 'accountCode'>[]
+}
+
+/** Corrects such payments: they settle what is owed on an account, and are no expense. */
+export const settleTaxes = (db: Books, { payments }: SettledTaxes): true =>
+  transact(db, () => {
+    for (const { entryId, accountCode } of listFrom(payments, 'Say which payments settle what is owed')) {
+      const { entry_date, lines } = existingEntry(db, entryId)
+      const owedOn = accountByCode(db, accountCode)
+      if (owedOn?.type !== 'liability') throw new Error(`${accountCode} is no account on which taxes are owed`)
+      const expenses = lines.filter(({ type }) => type === 'expense')
+      if (!expenses.length) throw new Error(`Entry ${entryId} has no expense that could be moved`)
+      correctEntry(db, entryId, {
+        date: mendingDay(db, entry_date),
+        lines: lines.map((line) => ({
+          accountId: expenses.includes(line) ? owedOn.id : line.account_id,
+          debit: line.debit_cents,
+          credit: line.credit_cents,
+          memo: line.memo,
+          classId: line.class_id,
+        })),
+      })
+    }
+    return true
+  })
+
+/** Asks about a payment that would count as an expense, although a report says that such taxes are owed. */
+export function taxesOwed(db: Books, { txn_date, amount_cents }: BankRow, categoryCode: string): string[] {
+  const account = accountByCode(db, categoryCode)
+  if (amount_cents >= 0 || account?.type !== 'expense') return []
+  const days = { first: addDays(txn_date, -DAYS_AFTER) ?? '', last: addDays(txn_date, DAYS_BEFORE) ?? '' }
+  const isTax = account.id === accountIfAny(db, 'payrollTaxes')?.id
+  const owed = owedBy(db, 'pay_date BETWEEN @first AND @last', days).find(
+    (debt) => -amount_cents <= debt.left && (isTax || isAmong(debt, -amount_cents)),
+  )
+  if (!owed) return []
+  const on = `${owed.code} ${owed.name}`
+  return [
+    `Your payroll provider's reports have taxes as owed: ${plainMoney(owed.left)} is left on ${on}. If this pays them, choose ${on} instead: posted here, they count twice.`,
+  ]
+}
