@@ -227,6 +227,7 @@ test('a mistyped statement is corrected, and keeps the ticks of the lines that i
 test('the difference finder knows what the bank has told and the books lack', () => {
   const told = [
     ['2026-02-20', 'OLD', -1234],
+    ['2026-03-01', 'FEE', -300],
     ['2026-03-02', 'CHECK 2231', -9600],
     ['2026-03-05', 'RENT', -41_000],
   ] as const
@@ -245,11 +246,12 @@ test('the difference finder knows what the bank has told and the books lack', ()
   expect(found(-50_600)).toEqual([
     '2 rows from the bank still wait for review, and together they are exactly your difference: 2026-03-02 CHECK 2231, 2026-03-05 RENT.',
   ])
-  ignoreBankRow(db, { rowId: 2, reason: 'An error of the bank' })
+  ignoreBankRow(db, { rowId: 3, reason: 'An error of the bank' })
   expect(found(-9600)).toEqual(['2026-03-02 CHECK 2231 for 96.00 was set aside, and it is exactly your difference.'])
   expect(found(-1234)).toEqual([])
-  // What the books began with has both.
-  ignoreBankRow(db, { rowId: 3, reason: 'Older than these books' })
+  // What the books began with has both. The one of the day before is still on the statement before.
+  ignoreBankRow(db, { rowId: 2, reason: 'Older than these books' })
+  ignoreBankRow(db, { rowId: 4, reason: 'Older than these books' })
   expect(found(-50_600)).toEqual([
     '2 rows from the bank were set aside, and together they are exactly your difference: 2026-03-02 CHECK 2231, 2026-03-05 RENT.',
   ])

@@ -82,6 +82,35 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   expect(await does('6000')).toEqual([])
 })
 
+test('where no word tells what customers owe, the account is chosen, and the plan is worked out anew', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, ask, answers, home } = program
+  await program.createCompany()
+  await click('Chart of accounts')
+  await click('From QuickBooks')
+  const files = [
+    ['balances.csv', 'Account,Debit,Credit\nBank,600,\nKunden,800,\nCapital,,1400'],
+    ['invoices.csv', 'Type,Date,Num,Name,Open Balance\nInvoice,03/01/2026,7,Ann,800'],
+  ] as const
+  for (const [slot, [name, text]] of files.entries()) {
+    writeFileSync(join(home, name), text)
+    answers.files = [join(home, name)]
+    await click('Choose…', slot)
+    await sees(name)
+  }
+  await fill('Cutover date (the date of your Trial Balance)', '3/31/26')
+  await click('Check these files')
+  await click('Guess the types')
+  await sees('No account is known to hold what customers owe.')
+  await fill('What customers owe', 'Kunden')
+  await press('Tab')
+  await sees('The figures tie out as at 2026-03-31.')
+  await click('Import')
+  await sees('Imported.')
+  expect((await ask('accounts:list')).find(({ name }) => name === 'Kunden')?.does).toEqual(['receivables'])
+})
+
 test('a company that was imported long ago is told once which postings go to other accounts now', async ({
   newProgram: program,
 }) => {

@@ -51,8 +51,19 @@ export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Fi
   if (alone.length) return alone.map(findingOn)
   const groups = [told.filter(({ isWaiting }) => isWaiting), told.filter(({ isWaiting }) => !isWaiting)]
   return groups
-    .filter((group) => group.length > 0 && sumOf(group, ({ amount }) => amount) === difference)
+    .map((group) => latestWorth(group, difference))
+    .filter((group) => group.length > 0)
     .map(findingOnAll)
+}
+
+/** The latest rows, if they come to an amount. A first statement begins on a day that nobody has told. */
+function latestWorth(told: ToldRow[], cents: number): ToldRow[] {
+  let left = cents
+  const from = told.findLastIndex(({ amount }) => {
+    left -= amount
+    return left === 0
+  })
+  return from < 0 ? [] : told.slice(from)
 }
 
 const findingOn = ({ date, description, amount, isWaiting }: ToldRow): Finding => ({
