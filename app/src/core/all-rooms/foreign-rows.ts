@@ -178,9 +178,11 @@ function differingIn(db: Database.Database): string {
     .prepare<{ asOf: string }, string>(
       `SELECT MIN(name) FROM (${TOLD}) told GROUP BY IFNULL(entry_id, name)
        HAVING SUM(cents) NOT IN (
-         SELECT SUM(debit_cents - credit_cents) FROM main.journal_lines WHERE entry_id = told.entry_id
+         SELECT SUM(debit_cents - credit_cents) FROM main.journal_lines
+         WHERE entry_id = told.entry_id
+           OR entry_id IN (SELECT id FROM main.journal_entries WHERE reverses_id = told.entry_id)
          GROUP BY account_id)
-       ORDER BY entry_id`,
+       ORDER BY entry_id, name`,
     )
     .pluck()
   // Credit may seem to be used up only until some day, or only from one on.

@@ -33,10 +33,10 @@ interface DocumentSums {
 }
 
 /**
- * What documents come to. More than that may seem to be paid or used up, even of one that does not count: then no entry
- * has it.
+ * What documents come to. Where more than that seems to be paid or used up, or anything of one that does not count, no
+ * entry has it.
  */
 export const documentMoney = ({ sums, status, name, total, used, side }: DocumentSums): string =>
-  `SELECT IIF(status = '${status}', entry_id, NULL) AS entry_id, ${name} AS name,
-     ${side === 'debit' ? '' : '-'}MAX(${total}, ${used}) AS cents
+  `SELECT IIF(status = '${status}' AND ${used} <= ${total}, entry_id, NULL) AS entry_id, ${name} AS name,
+     ${side === 'debit' ? '' : '-'}(${total}) AS cents
    FROM ${sums} WHERE status = '${status}' OR ${used} > 0`
