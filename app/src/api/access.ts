@@ -11,7 +11,7 @@ import {
   transferOwner,
   userById,
 } from '../core/access/users'
-import { copyMark } from '../core/closing/accountants-copy'
+import { copyMark } from '../core/closing/accountant/accountants-copy'
 import type { Books } from '../core/ledger/books'
 import { type ById, type Engine, onBooks, reachingOut, rewriting } from './engine'
 

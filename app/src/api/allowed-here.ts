@@ -3,7 +3,7 @@
  * the pages on which customers pay.
  */
 import { digestOf, type Passage } from '../core/allowed-here'
-import { copyMark } from '../core/closing/accountants-copy'
+import { copyMark } from '../core/closing/accountant/accountants-copy'
 import { listFrom } from '../core/input'
 import { addressPassages } from '../core/ledger/addresses'
 import type { Books } from '../core/ledger/books'

@@ -2,7 +2,7 @@
 import { basename } from 'node:path'
 import { type Asked, type LongReport, readBeside } from '../core/all-rooms/long-reports'
 import type { AllowedHere } from '../core/allowed-here'
-import type { ArrivedCopy } from '../core/closing/arrived-copies'
+import type { ArrivedCopy } from '../core/closing/accountant/arrived-copies'
 import { transactCall } from '../core/done-once'
 import type { Look } from '../core/folder/books-copy'
 import type { FolderKeeper, Obstacle } from '../core/folder/keeper'

@@ -1,8 +1,8 @@
 /** The operations that save files for accountants and tax programs in the company folder. */
 import { join } from 'node:path'
 import { readBeside } from '../core/all-rooms/long-reports'
-import { taxTrialBalanceCsv } from '../core/closing/tax-trial-balance'
-import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/workpapers'
+import { taxTrialBalanceCsv } from '../core/closing/papers/tax-trial-balance'
+import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/papers/workpapers'
 import { savePageIn } from '../core/folder/files'
 import { documents } from './documents'
 import type { Engine } from './engine'

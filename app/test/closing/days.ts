@@ -1,17 +1,17 @@
 /** Random events at the end of a period. */
 import { closeBooks, reopenBooks } from '../../src/core/closing/closing'
-import { reconcilableLines } from '../../src/core/closing/reconciliations'
+import { taxTrialBalance } from '../../src/core/closing/papers/tax-trial-balance'
+import { reconcilableLines } from '../../src/core/closing/reconciliation/reconciliations'
 import {
   discardReconciliation,
   finalizeReconciliation,
   reopenReconciliation,
   setCleared,
   startReconciliation,
-} from '../../src/core/closing/reconciling'
-import { dueList } from '../../src/core/closing/recurring-due'
-import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-posting'
-import { createRecurring } from '../../src/core/closing/recurring-writing'
-import { taxTrialBalance } from '../../src/core/closing/tax-trial-balance'
+} from '../../src/core/closing/reconciliation/reconciling'
+import { dueList } from '../../src/core/closing/recurring-entries/recurring-due'
+import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-entries/recurring-posting'
+import { createRecurring } from '../../src/core/closing/recurring-entries/recurring-writing'
 import { closeYear, yearEndStatus } from '../../src/core/closing/year-end'
 import { addDays } from '../../src/core/dates'
 import { accountByCode } from '../../src/core/ledger/accounts'

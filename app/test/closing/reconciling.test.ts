@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { ignoreBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
-import { findDifference } from '../../src/core/closing/difference'
-import { listReconciliations, reconciliationStatus } from '../../src/core/closing/reconciliations'
+import { findDifference } from '../../src/core/closing/reconciliation/difference'
+import { listReconciliations, reconciliationStatus } from '../../src/core/closing/reconciliation/reconciliations'
 import {
   correctStatement,
   discardReconciliation,
@@ -12,7 +12,7 @@ import {
   reopenReconciliation,
   setCleared,
   startReconciliation,
-} from '../../src/core/closing/reconciling'
+} from '../../src/core/closing/reconciliation/reconciling'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'

@@ -5,11 +5,11 @@ import {
   listRecurring,
   recurringHistory,
   setRecurringActive,
-} from '../../src/core/closing/recurring'
-import { dueList } from '../../src/core/closing/recurring-due'
-import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-posting'
-import { createRecurring, type NewRecurring } from '../../src/core/closing/recurring-writing'
-import { firstOccurrence, nextOccurrence, type Schedule } from '../../src/core/closing/schedule'
+} from '../../src/core/closing/recurring-entries/recurring'
+import { dueList } from '../../src/core/closing/recurring-entries/recurring-due'
+import { postOccurrence, skipOccurrence } from '../../src/core/closing/recurring-entries/recurring-posting'
+import { createRecurring, type NewRecurring } from '../../src/core/closing/recurring-entries/recurring-writing'
+import { firstOccurrence, nextOccurrence, type Schedule } from '../../src/core/closing/recurring-entries/schedule'
 import { archiveAccount, unarchiveAccount } from '../../src/core/ledger/account-archiving'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, change, value } from '../../src/core/ledger/books'

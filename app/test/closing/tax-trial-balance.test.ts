@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { taxTrialBalance, taxTrialBalanceCsv } from '../../src/core/closing/tax-trial-balance'
+import { taxTrialBalance, taxTrialBalanceCsv } from '../../src/core/closing/papers/tax-trial-balance'
 import { closeYear } from '../../src/core/closing/year-end'
 import { type Books, change } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'

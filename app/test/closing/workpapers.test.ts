@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { buildWorkpapers, type WorkpaperRequest, workpaperPath } from '../../src/core/closing/workpapers'
+import { buildWorkpapers, type WorkpaperRequest, workpaperPath } from '../../src/core/closing/papers/workpapers'
 import { createCustomer } from '../../src/core/customers/customers'
 import { today } from '../../src/core/dates'
 import { type Books, change, setMeta } from '../../src/core/ledger/books'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAsset } from '../../src/core/assets/recording'
-import { createRecurring } from '../../src/core/closing/recurring-writing'
+import { createRecurring } from '../../src/core/closing/recurring-entries/recurring-writing'
 import { createCustomer } from '../../src/core/customers/customers'
 import { archiveAccount, unarchiveAccount } from '../../src/core/ledger/account-archiving'
 import { changeAccount } from '../../src/core/ledger/account-changing'

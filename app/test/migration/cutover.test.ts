@@ -12,7 +12,7 @@ import { accountFor, accountIfAny, type Duties } from '../../src/core/ledger/own
 import { incomeStatement, trialBalance } from '../../src/core/ledger/reports'
 import { applyPlan } from '../../src/core/migration/cutover'
 import { buildPlan, type CutoverPlan, type PlanOptions } from '../../src/core/migration/cutover-plan'
-import { qbSources } from '../../src/core/migration/exported-files'
+import { qbSources } from '../../src/core/migration/exported/exported-files'
 import { canImport } from '../../src/core/migration/unused-books'
 import { createWorker } from '../../src/core/payroll/workers'
 import { apAging } from '../../src/core/purchasing/ageing'

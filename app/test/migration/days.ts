@@ -1,9 +1,9 @@
 /** Random imports of transactions from other programs. */
 import { type Books, transact } from '../../src/core/ledger/books'
-import { applyIif } from '../../src/core/migration/iif-import'
-import { planIif } from '../../src/core/migration/iif-plan'
-import { takeBackIif } from '../../src/core/migration/iif-taking-back'
-import { readIifTransactions } from '../../src/core/migration/iif-transactions'
+import { applyIif } from '../../src/core/migration/iif/iif-import'
+import { planIif } from '../../src/core/migration/iif/iif-plan'
+import { takeBackIif } from '../../src/core/migration/iif/iif-taking-back'
+import { readIifTransactions } from '../../src/core/migration/iif/iif-transactions'
 import { atOnce } from '../books'
 import { type Chance, POSTING, type RoomDays } from '../chance'
 

@@ -1,5 +1,5 @@
 /** Describes the arguments of the assistants' tools. An argument means the same in every tool that has it. */
-import { SCHEDULES } from '../closing/workpapers'
+import { SCHEDULES } from '../closing/papers/workpapers'
 import { LINK_TARGETS } from '../documents/attaching'
 import { DOCUMENT_KINDS } from '../documents/filing'
 import { ACCOUNT_TYPES } from '../ledger/accounts'

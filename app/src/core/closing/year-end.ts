@@ -12,7 +12,7 @@ import { accountFor, expectedFor } from '../ledger/own-accounts'
 import { LAST_DATE, type Period } from '../ledger/ranges'
 import { isReversed, takesBack, withReplacements, withReversals } from '../ledger/replacements'
 import { type AccountTotal, accountTotalsBeforeClosing } from '../ledger/totals'
-import { copyOut } from './accountants-copy'
+import { copyOut } from './accountant/accountants-copy'
 import { logClose } from './closing'
 
 export interface YearEndRequest {

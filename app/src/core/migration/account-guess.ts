@@ -1,7 +1,7 @@
 /** Guesses the type of an account that has a balance but is on no list of accounts. */
 import { normalise } from '../table-files/headings'
 import type { PostedKind } from './account-types'
-import type { Sides } from './trial-balance-report'
+import type { Sides } from './exported/trial-balance-report'
 
 /**
  * Names of the accounts for all receivables or all payables. They have to match as a whole: an account such as

@@ -11,10 +11,11 @@ import type { Duties } from '../ledger/own-accounts'
 import { taxRateFrom } from '../sales/lines'
 import type { Role } from './account-types'
 import { balanceWarnings, documentWarnings } from './cutover-warnings'
-import type { ExportTexts } from './exported-files'
-import { readExports } from './exports'
-import type { QbName } from './names-report'
-import type { OpenItem, OpenItemsRead } from './open-items-report'
+import type { ExportTexts } from './exported/exported-files'
+import { readExports } from './exported/exports'
+import type { QbName } from './exported/names-report'
+import type { OpenItem, OpenItemsRead } from './exported/open-items-report'
+import type { Sides } from './exported/trial-balance-report'
 import { type Opening, planOpening } from './opening-entry'
 import { AccountPlan, digitsOf, type NumberedBefore, type OwedOn, type PlannedAccount } from './planned-accounts'
 import { addUpPostings, controlBalance, planBalances } from './planned-balances'
@@ -22,7 +23,6 @@ import { type OpenDocument, type Owed, planOwed, type TaxGiven, withOwners } fro
 import { DutyPlan } from './planned-duties'
 import { type PlannedItem, planItems } from './planned-items'
 import type { ImportProblem } from './problems'
-import type { Sides } from './trial-balance-report'
 
 export interface CutoverPlan {
   /** Null as long as no valid date is given. */

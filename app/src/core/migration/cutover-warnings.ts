@@ -1,8 +1,8 @@
 /** Warnings in sentences before a company is imported: about its balances, and about its open invoices and bills. */
 import { counted } from '../counted'
 import { formatMoney, sumOf } from '../ledger/money'
-import type { Exports } from './exports'
-import type { LeftOut } from './open-items-report'
+import type { Exports } from './exported/exports'
+import type { LeftOut } from './exported/open-items-report'
 import { type Opening, SUSPENSE } from './opening-entry'
 import type { Owed } from './planned-documents'
 

@@ -3,9 +3,9 @@ import type { NewAccount } from '../ledger/accounts'
 import { classify, isLoan } from '../ledger/cashflow'
 import { USUAL } from '../ledger/seed-coa'
 import { mapAccountType, type PostedKind, type Role } from './account-types'
-import type { QbAccount } from './accounts-report'
-import { normalName } from './exports'
-import type { TrialBalanceLine } from './trial-balance-report'
+import type { QbAccount } from './exported/accounts-report'
+import { normalName } from './exported/exports'
+import type { TrialBalanceLine } from './exported/trial-balance-report'
 
 export interface PlannedAccount extends NewAccount {
   cashLike: boolean

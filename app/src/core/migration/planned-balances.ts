@@ -6,10 +6,10 @@ import { usualAccount } from '../ledger/seed-coa'
 import { guessTypeFromName } from './account-guess'
 import type { Role } from './account-types'
 import { dutiesIn } from './duties'
-import { normalName } from './exports'
-import type { QbPosting } from './list-export'
+import { normalName } from './exported/exports'
+import type { QbPosting } from './exported/list-export'
+import { type Sides, sidesOf, type TrialBalanceLine } from './exported/trial-balance-report'
 import type { AccountPlan, PlannedAccount } from './planned-accounts'
-import { type Sides, sidesOf, type TrialBalanceLine } from './trial-balance-report'
 
 export type Balances = Map<PlannedAccount, Sides>
 

@@ -1,9 +1,9 @@
 /** Plans the open invoices and bills of an imported company, each with only what is still unpaid. */
 import { sumOf, taxInside } from '../ledger/money'
 import type { Role } from './account-types'
-import { normalName } from './exports'
-import { type QbName, USUAL_TERMS_DAYS } from './names-report'
-import type { LeftOut, OpenItem, OpenItemsRead } from './open-items-report'
+import { normalName } from './exported/exports'
+import { type QbName, USUAL_TERMS_DAYS } from './exported/names-report'
+import type { LeftOut, OpenItem, OpenItemsRead } from './exported/open-items-report'
 
 /** An open document, with the sales tax that is inside its amount. */
 export interface OpenDocument extends OpenItem {

@@ -2,7 +2,7 @@
 import type { Duties } from '../ledger/own-accounts'
 import { type Purpose, usualAccount } from '../ledger/seed-coa'
 import { dutiesIn } from './duties'
-import { normalName } from './exports'
+import { normalName } from './exported/exports'
 import type { AccountPlan, PlannedAccount } from './planned-accounts'
 
 export class DutyPlan {

@@ -1,5 +1,5 @@
 /** Plans the items of an imported company. An item without a revenue account is left out. */
-import type { QbItem } from './list-export'
+import type { QbItem } from './exported/list-export'
 import type { AccountPlan } from './planned-accounts'
 import type { RowProblem } from './problems'
 

@@ -1,5 +1,5 @@
 /** The owner's dialog for the accountant's copy. It creates one, or imports the changes while one is out. */
-import type { LastImport } from '../../core/closing/accountants-copy'
+import type { LastImport } from '../../core/closing/accountant/accountants-copy'
 import {
   actions,
   api,

@@ -1,0 +1,49 @@
+/** Reads QuickBooks' lists of customers and of vendors. */
+import { readTable } from '../../table-files/headings'
+import type { RowProblem } from '../problems'
+import { columnUnder, isTotal, NO_HEADINGS } from './report-columns'
+
+/** A customer or a vendor. Fields that the file lacks are empty. */
+export interface QbName {
+  name: string
+  email: string
+  phone: string
+  address: string
+  termsDays: number
+  line: number
+  /** Set for a name that is on no list, but only on an open document. */
+  invented?: true
+}
+
+export const USUAL_TERMS_DAYS = 30
+
+/** The days in terms such as "2% 10 Net 30". The last number counts; the one before belongs to the discount. */
+export function termsToDays(terms: string): number {
+  if (/due on receipt|cod|prepaid/i.test(terms)) return 0
+  const days = Number(terms.match(/\d{1,3}/g)?.at(-1) ?? USUAL_TERMS_DAYS)
+  return days <= 365 ? days : USUAL_TERMS_DAYS
+}
+
+export function parseNamesCsv(text: string, kind: 'customer' | 'vendor'): { names: QbName[]; problems: RowProblem[] } {
+  const table = readTable(text)
+  if (!table) return { names: [], problems: [NO_HEADINGS] }
+  const column = (...words: string[]) => columnUnder(table.columns, words)
+  const name = column('customer', 'vendor', 'name', 'display name as', 'company', 'full name')
+  if (!name) return { names: [], problems: [{ line: table.headerLine, what: `this file needs a ${kind} name column` }] }
+  const email = column('email', 'e mail', 'main email')
+  const phone = column('phone', 'phone numbers', 'main phone', 'telephone')
+  const address = column('billing address', 'address', 'bill to', 'full address', 'street')
+  const terms = column('terms', 'payment terms')
+  const rows = table.rows.filter(({ cells }) => name(cells) && !isTotal(cells[0]))
+  return {
+    names: rows.map(({ line, cells }) => ({
+      name: name(cells),
+      email: email?.(cells) ?? '',
+      phone: phone?.(cells) ?? '',
+      address: address?.(cells) ?? '',
+      termsDays: termsToDays(terms?.(cells) ?? ''),
+      line,
+    })),
+    problems: [],
+  }
+}

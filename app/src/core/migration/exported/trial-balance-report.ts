@@ -1,0 +1,100 @@
+/** Reads QuickBooks' trial balance: a row for each account, with a debit and a credit column or one signed balance. */
+import { parseAmount } from '../../table-files/amounts'
+import { toIsoDate } from '../../table-files/dates'
+import { hasText } from '../../table-files/delimited-text'
+import { readTable, type Table } from '../../table-files/headings'
+import type { RowProblem } from '../problems'
+import { type AccountLabel, splitAccountLabel } from './account-labels'
+import { columnAt, columnIndex, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
+
+/** The balance of an account in cents, on one of the two sides. */
+export interface Sides {
+  debit: number
+  credit: number
+}
+
+/** A balance on its side: one below 0 is a credit. */
+export const sidesOf = (cents: number): Sides => ({ debit: Math.max(cents, 0), credit: Math.max(-cents, 0) })
+
+export interface TrialBalanceLine extends AccountLabel, Sides {
+  /** The number and name in one text, as the report prints them. */
+  label: string
+  line: number
+}
+
+export interface TrialBalanceRead {
+  /** The day that stands above the balances; null where none does. */
+  asAt: string | null
+  rows: TrialBalanceLine[]
+  problems: RowProblem[]
+}
+
+export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
+  const table = readTable(text)
+  if (!table) return unreadable(NO_HEADINGS)
+  const { columns, headerLine } = table
+  const readSides = sidesIn(columns)
+  if (!readSides) return unreadable({ line: headerLine, what: 'this file has no debit, credit or balance column' })
+  const named = columnIndex(columns, ['account', 'account name', 'name'])
+  const place = named < 0 ? labelColumn(table) : named
+  const read: TrialBalanceRead = { asAt: dayAbove(text, headerLine), rows: [], problems: [] }
+  for (const { line, cells } of table.rows) {
+    const label = columnAt(place)(cells)
+    if (!label || isTotal(cells[0])) continue
+    const sides = readSides(cells)
+    if (!sides) read.problems.push({ line, what: `could not read the balance for "${label}"` })
+    else if (sides.debit && sides.credit) {
+      read.problems.push({ line, what: `"${label}" has both a debit and a credit on one row` })
+    } else if (sides.debit || sides.credit) read.rows.push({ ...splitAccountLabel(label), label, ...sides, line })
+  }
+  // Without this explanation, people would only export the same report again.
+  if (table.rows.length > 0 && read.rows.length + read.problems.length === 0) {
+    const what = `no account balances could be read: the headings row is "${listed(columns, '(blank)')}" and column ${place + 1} was taken as the account names, but no row had both a name and a figure`
+    read.problems.push({ line: headerLine, what })
+  }
+  return read
+}
+
+const unreadable = (problem: RowProblem): TrialBalanceRead => ({ asAt: null, rows: [], problems: [problem] })
+
+/** A date in digits may be the day on which the report was printed, so only "September 30, 2026" and the like count. */
+function dayAbove(text: string, headerLine: number): string | null {
+  const title = text.split('\n').slice(0, headerLine).join('\n')
+  const days = [...title.matchAll(/\b[a-z]{3,9} \d\d?, ?\d{2,4}\b/gi)].map(([day]) => toIsoDate(day))
+  return days.find((day) => day !== null) ?? null
+}
+
+/**
+ * Makes the function that reads the debit and the credit of a row; null from it means that the balance is not a number.
+ */
+function sidesIn(headings: string[]): ((cells: string[]) => Sides | null) | undefined {
+  const centsUnder = (...words: string[]) => {
+    const column = columnUnder(headings, words)
+    return column && ((cells: string[]) => parseAmount(column(cells), { rounds: true }))
+  }
+  const debit = centsUnder('debit', 'debits', 'dr')
+  const credit = centsUnder('credit', 'credits', 'cr')
+  if (debit || credit) return (cells) => ({ debit: debit?.(cells) ?? 0, credit: credit?.(cells) ?? 0 })
+  const balance = centsUnder('balance', 'amount', 'total')
+  return (
+    balance &&
+    ((cells) => {
+      const cents = balance(cells)
+      return cents === null ? null : sidesOf(cents)
+    })
+  )
+}
+
+/**
+ * The column with the account names, which has no heading in workbooks: the one with the most texts that are not
+ * amounts.
+ */
+function labelColumn({ rows }: Table): number {
+  const counts: number[] = []
+  for (const { cells } of rows) {
+    for (const [place, cell] of cells.entries()) {
+      counts[place] = (counts[place] ?? 0) + Number(hasText(cell) && parseAmount(cell) === null)
+    }
+  }
+  return Math.max(0, counts.indexOf(Math.max(...counts)))
+}
