@@ -6,7 +6,7 @@ import { commitImport } from '../../src/core/banking/importing'
 import { settleTaxes, taxesPaidBefore } from '../../src/core/banking/taxes-owed'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, rows } from '../../src/core/ledger/books'
-import { applyPayroll } from '../../src/core/payroll/provider-import'
+import { applyPayroll } from '../../src/core/payroll/provider/provider-import'
 import { newBooks } from '../books'
 import { ledgerOf } from '../plain-sums'
 

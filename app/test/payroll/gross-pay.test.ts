@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { employerBurden } from '../../src/core/payroll/employer-burden'
-import { computeLine, FLSA_WEEK_MILLI, type Work } from '../../src/core/payroll/gross-pay'
+import { employerBurden } from '../../src/core/payroll/pay/employer-burden'
+import { computeLine, FLSA_WEEK_MILLI, type Work } from '../../src/core/payroll/pay/gross-pay'
 import type { PayrollSettings } from '../../src/core/payroll/settings'
 import { weeksInPeriod, workweekOf, workweeksIn } from '../../src/core/payroll/workweeks'
 import { chance } from '../chance'

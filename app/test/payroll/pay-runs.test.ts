@@ -5,17 +5,23 @@ import { correctEntry, getEntry, postEntry, reverseEntry } from '../../src/core/
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
 import { setDuties } from '../../src/core/ledger/own-accounts'
-import { setEarlierPay } from '../../src/core/payroll/earlier-pay'
-import { ytdGross } from '../../src/core/payroll/paid-lines'
-import { contractorTotals, laborByJob } from '../../src/core/payroll/pay-reports'
-import { createPayRun, deletePayRun, listPayRuns, type NewPayRun, setPayDate } from '../../src/core/payroll/pay-runs'
-import { postingAccounts } from '../../src/core/payroll/posting-accounts'
-import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/run-lines'
-import { type PostingOptions, postPayRun, voidPayRun } from '../../src/core/payroll/run-posting'
-import { getPayRun } from '../../src/core/payroll/run-view'
+import { getTime, logTime } from '../../src/core/payroll/hours/time-entries'
+import { setEarlierPay } from '../../src/core/payroll/pay/earlier-pay'
+import { ytdGross } from '../../src/core/payroll/pay/paid-lines'
+import { contractorTotals, laborByJob } from '../../src/core/payroll/pay/pay-reports'
+import {
+  createPayRun,
+  deletePayRun,
+  listPayRuns,
+  type NewPayRun,
+  setPayDate,
+} from '../../src/core/payroll/pay/pay-runs'
+import { postingAccounts } from '../../src/core/payroll/pay/posting-accounts'
+import { addRunLine, type LineRequest, removeRunLine, updateRunLine } from '../../src/core/payroll/pay/run-lines'
+import { type PostingOptions, postPayRun, voidPayRun } from '../../src/core/payroll/pay/run-posting'
+import { getPayRun } from '../../src/core/payroll/pay/run-view'
+import { payFromTime, payrollHours } from '../../src/core/payroll/pay/timesheet-pay'
 import { setPayrollSettings } from '../../src/core/payroll/settings'
-import { getTime, logTime } from '../../src/core/payroll/time-entries'
-import { payFromTime, payrollHours } from '../../src/core/payroll/timesheet-pay'
 import { createWorker, setWorkerRate } from '../../src/core/payroll/workers'
 import { newBooks } from '../books'
 

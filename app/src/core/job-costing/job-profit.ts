@@ -7,8 +7,8 @@ import { existingJob, JOBS, type Job, type JobStatus, statusFrom } from '../jobs
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { stemsFrom } from '../ledger/replacements'
-import { PAID_LINES } from '../payroll/paid-lines'
-import { importedLabour } from '../payroll/pay-reports'
+import { PAID_LINES } from '../payroll/pay/paid-lines'
+import { importedLabour } from '../payroll/pay/pay-reports'
 import { percentage } from '../payroll/percentage'
 
 interface QuoteOfJob {

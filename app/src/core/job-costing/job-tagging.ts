@@ -6,7 +6,7 @@ import { oneOf } from '../input'
 import { existingJob } from '../jobs/jobs'
 import { type Books, rows, update, value } from '../ledger/books'
 import { type LinesOfEntry, tagLines } from '../ledger/tagging'
-import { PAID_LINES } from '../payroll/paid-lines'
+import { PAID_LINES } from '../payroll/pay/paid-lines'
 
 export const JOB_TAGGED = ['estimates', 'invoices', 'bills', 'journal_lines', 'pay_run_lines'] as const
 

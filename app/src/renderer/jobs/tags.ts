@@ -1,6 +1,6 @@
 /** Shows and changes the job and the class of entries and documents. */
 import type { EntryView } from '../../core/ledger/journal'
-import type { PayRunLine } from '../../core/payroll/run-view'
+import type { PayRunLine } from '../../core/payroll/pay/run-view'
 import type { EstimateView } from '../../core/quotes/estimates'
 import {
   api,

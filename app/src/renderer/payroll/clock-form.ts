@@ -1,6 +1,6 @@
 /** The dialogs that start and stop a worker's clock. */
 import { momentOf } from '../../core/dates'
-import type { RunningClock } from '../../core/payroll/clock'
+import type { RunningClock } from '../../core/payroll/hours/clock'
 import { api, confirmBox, done, form, hoursField, html, note, read, textField } from '../frame'
 import { jobField, openJobs } from '../jobs/choices'
 import { workerField } from './choices'

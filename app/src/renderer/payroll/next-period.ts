@@ -1,6 +1,6 @@
 /** Suggests the dates of the next pay run, based on the last one. */
 import { daysBetween, monthEnd } from '../../core/dates'
-import type { PayRun } from '../../core/payroll/pay-runs'
+import type { PayRun } from '../../core/payroll/pay/pay-runs'
 import { addDays } from '../frame'
 
 type Dates = Pick<PayRun, 'periodStart' | 'periodEnd' | 'payDate'>

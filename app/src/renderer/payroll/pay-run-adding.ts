@@ -1,7 +1,7 @@
 /** The panel that adds a worker to a pay run, with typed hours or those from the timesheet. */
 import type { Answer } from '../../api'
-import type { WorkWeek } from '../../core/payroll/gross-pay'
-import type { PayRunView } from '../../core/payroll/run-view'
+import type { WorkWeek } from '../../core/payroll/pay/gross-pay'
+import type { PayRunView } from '../../core/payroll/pay/run-view'
 import {
   amountField,
   api,

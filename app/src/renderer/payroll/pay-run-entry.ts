@@ -1,7 +1,7 @@
 /** The entry of a pay run: the posted one, or for a draft the one that it would post now. */
 import type { Answer } from '../../api'
 import type { Duty } from '../../core/ledger/seed-coa'
-import type { PayRunView, Posting } from '../../core/payroll/run-view'
+import type { PayRunView, Posting } from '../../core/payroll/pay/run-view'
 import { html, type Markup, money, panel, plainName, state } from '../frame'
 
 type Accounts = Answer<'payroll:accounts'>

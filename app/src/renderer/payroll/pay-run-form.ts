@@ -1,5 +1,5 @@
 /** The dialogs for a new pay run, and for the pay date of one that waits. */
-import type { PayRun, Remit } from '../../core/payroll/pay-runs'
+import type { PayRun, Remit } from '../../core/payroll/pay/pay-runs'
 import {
   addDays,
   api,

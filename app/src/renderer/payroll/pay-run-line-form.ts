@@ -1,7 +1,7 @@
 /** The dialog that changes a line of a draft pay run. */
 import { allocateEvenly } from '../../core/ledger/money'
-import type { WorkWeek } from '../../core/payroll/gross-pay'
-import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
+import type { WorkWeek } from '../../core/payroll/pay/gross-pay'
+import type { PayRunLine, PayRunView } from '../../core/payroll/pay/run-view'
 import { amountField, api, editing, form, hoursField, html, quantityField, read } from '../frame'
 import { hoursCaption, isByUnit, unitsCaption, weeksToPay } from './pay-run-weeks'
 

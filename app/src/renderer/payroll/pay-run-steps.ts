@@ -1,5 +1,5 @@
 /** The steps that end a pay run: it is posted, voided, or thrown away as a draft. */
-import type { PayRunView } from '../../core/payroll/run-view'
+import type { PayRunView } from '../../core/payroll/pay/run-view'
 import {
   api,
   confirmBox,

@@ -1,7 +1,7 @@
 /** The workweeks of a pay run in its forms: what their fields are called, and which of them a line pays for. */
 import { laterOf } from '../../core/dates'
-import type { WorkWeek } from '../../core/payroll/gross-pay'
-import type { PayRunView } from '../../core/payroll/run-view'
+import type { WorkWeek } from '../../core/payroll/pay/gross-pay'
+import type { PayRunView } from '../../core/payroll/pay/run-view'
 import type { WorkerView } from '../../core/payroll/workers'
 import { addDays } from '../frame'
 

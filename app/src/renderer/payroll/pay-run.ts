@@ -2,7 +2,7 @@
 import type { Answer } from '../../api'
 import type { EntryView } from '../../core/ledger/journal'
 import { sumOf } from '../../core/ledger/money'
-import type { PayRunLine, PayRunView } from '../../core/payroll/run-view'
+import type { PayRunLine, PayRunView } from '../../core/payroll/pay/run-view'
 import {
   api,
   button,

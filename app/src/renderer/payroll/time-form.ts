@@ -1,5 +1,5 @@
 /** The dialog that logs hours, or changes them until they are billed or paid. */
-import type { TimeEntryView } from '../../core/payroll/time-entries'
+import type { TimeEntryView } from '../../core/payroll/hours/time-entries'
 import {
   amountField,
   api,

@@ -2,7 +2,7 @@
 import { type Group, groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
 import type { Source } from '../../ledger/sources'
-import { paidOutNear } from '../../payroll/paid-out'
+import { paidOutNear } from '../../payroll/pay/paid-out'
 import { collectedFor } from '../matching/adding-up'
 import { DAYS_APART, daysAround } from '../matching/movements'
 import { asOne, type Moved, mayGiveWay, movedOn } from './recorded'

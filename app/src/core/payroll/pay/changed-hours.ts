@@ -2,15 +2,15 @@
  * Notices that the timesheet behind a draft pay run has changed, and takes its new hours. A line keeps those that it was
  * made with until a person says so, and hours that it never takes stay to be paid.
  */
-import { groupedBy } from '../grouping'
-import { parsed } from '../input'
-import { type Books, insert, rows, transact, update } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { groupedBy } from '../../grouping'
+import { parsed } from '../../input'
+import { type Books, insert, rows, transact, update } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import type { TimeEntryRow } from '../hours/time-entries'
+import { existingWorker, type WorkerView } from '../workers'
+import { workweekOf } from '../workweeks'
 import type { WorkWeek } from './gross-pay'
 import { type PayRunLineRow, updateRunLine, weeksOf } from './run-lines'
-import type { TimeEntryRow } from './time-entries'
-import { existingWorker, type WorkerView } from './workers'
-import { workweekOf } from './workweeks'
 
 /** What a line was made from: the entries of a period, as the timesheet had them. */
 export interface Logged {

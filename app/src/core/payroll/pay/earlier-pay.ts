@@ -2,10 +2,10 @@
  * What people were paid in a year before the company's books were kept here. The year's wage bases and the totals of
  * contractors count it. Nothing is posted: the books began with balances that have it.
  */
-import { dayFrom, priceFrom, yearFrom } from '../input'
-import { type Books, change, value } from '../ledger/books'
-import { openedOn } from '../ledger/opening-balances'
-import { existingWorker } from './workers'
+import { dayFrom, priceFrom, yearFrom } from '../../input'
+import { type Books, change, value } from '../../ledger/books'
+import { openedOn } from '../../ledger/opening-balances'
+import { existingWorker } from '../workers'
 
 export interface EarlierPay {
   workerId: number

@@ -1,13 +1,13 @@
 /** Works out what the lines of a draft pay run come to, with the workers' present rates and the present settings. */
-import type { Books } from '../ledger/books'
+import type { Books } from '../../ledger/books'
+import type { PayrollSettings } from '../settings'
+import type { WorkerView } from '../workers'
 import { employerBurden, type PayrollBurden } from './employer-burden'
 import { computeLine, type GrossPay, type Work } from './gross-pay'
 import { ytdGross } from './paid-lines'
 import type { PayRun } from './pay-runs'
 import type { PayRunLineRow } from './run-lines'
-import type { PayrollSettings } from './settings'
 import { type DatedWeek, datedWeeks, recordEarnings, weekRecords } from './week-records'
-import type { WorkerView } from './workers'
 
 /** What a line comes to. Cents. */
 export interface LineFigures {

@@ -1,7 +1,7 @@
 /** Works out the payroll taxes and insurance that the employer owes on top of a worker's wages. */
-import { shareHalfAway, sumOf } from '../ledger/money'
-import type { PayrollSettings } from './settings'
-import type { WorkerKind } from './workers'
+import { shareHalfAway, sumOf } from '../../ledger/money'
+import type { PayrollSettings } from '../settings'
+import type { WorkerKind } from '../workers'
 
 /** Cents. */
 export interface PayrollBurden {

@@ -1,17 +1,17 @@
 /** Pays workers from their timesheets: finds the hours that no pay run has taken yet, and puts them on a line. */
-import { daysBetween } from '../dates'
-import { groupedBy } from '../grouping'
-import { listFrom, periodFrom, wholeFrom } from '../input'
-import { type Books, change, row, rows, transact, update } from '../ledger/books'
-import { allocate, allocateEvenly, sumOf } from '../ledger/money'
+import { daysBetween } from '../../dates'
+import { groupedBy } from '../../grouping'
+import { listFrom, periodFrom, wholeFrom } from '../../input'
+import { type Books, change, row, rows, transact, update } from '../../ledger/books'
+import { allocate, allocateEvenly, sumOf } from '../../ledger/money'
+import { hoursOf, TIME, type TimeEntryView } from '../hours/time-entries'
+import { existingWorker } from '../workers'
+import { weekStartIn, workweekOf } from '../workweeks'
 import type { Logged } from './changed-hours'
 import type { WorkWeek } from './gross-pay'
 import type { PayRun } from './pay-runs'
 import { addRunLine, type LineRequest, type PayRunLineRow, weekStartFrom } from './run-lines'
-import { hoursOf, TIME, type TimeEntryView } from './time-entries'
 import { datedWeeks } from './week-records'
-import { existingWorker } from './workers'
-import { weekStartIn, workweekOf } from './workweeks'
 
 export interface TimesheetPeriod {
   workerId: number

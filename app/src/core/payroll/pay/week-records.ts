@@ -2,14 +2,14 @@
  * Keeps what people have worked and earned in a workweek: one record for each person and week, whatever jobs or runs
  * pay for it. Posted runs fill it first, and then the lines of the run that is being worked out.
  */
-import { parsed } from '../input'
-import { type Books, rows, value } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { parsed } from '../../input'
+import { type Books, rows, value } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import type { WorkerView } from '../workers'
+import { firstWorkweek, workweekAfter } from '../workweeks'
 import { earnedByWeek, type GrossPay, type WeekRecord, type Work, type WorkWeek } from './gross-pay'
 import type { PayRun } from './pay-runs'
 import { type PayRunLineRow, weeksOf } from './run-lines'
-import type { WorkerView } from './workers'
-import { firstWorkweek, workweekAfter } from './workweeks'
 
 /** Returns the function that finds a record. It begins with what posted runs have paid. */
 export function weekRecords(db: Books): (workerId: number, start: string) => WeekRecord {

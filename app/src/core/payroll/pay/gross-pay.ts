@@ -5,9 +5,9 @@
  * Hours and units are in thousandths. What a week earned is carried in thousandths of a cent, and rounded only at the
  * end.
  */
-import { wholeFrom } from '../input'
-import { checkedSize, roundCents, shareHalfAway, sumOf } from '../ledger/money'
-import type { PayBasis, WorkerView } from './workers'
+import { wholeFrom } from '../../input'
+import { checkedSize, roundCents, shareHalfAway, sumOf } from '../../ledger/money'
+import type { PayBasis, WorkerView } from '../workers'
 
 /** Hours beyond these in a workweek are overtime. In thousandths: 40 hours. */
 export const FLSA_WEEK_MILLI = 40_000

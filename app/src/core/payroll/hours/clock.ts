@@ -1,10 +1,10 @@
 /** The clock that somebody runs while they work: one for each worker. Stopping it logs the hours. */
-import { dayOf, momentOf } from '../dates'
-import { textOf, wholeFrom } from '../input'
-import { existingJob } from '../jobs/jobs'
-import { type Books, change, row, transact } from '../ledger/books'
+import { dayOf, momentOf } from '../../dates'
+import { textOf, wholeFrom } from '../../input'
+import { existingJob } from '../../jobs/jobs'
+import { type Books, change, row, transact } from '../../ledger/books'
+import { existingWorker } from '../workers'
 import { logTime, type NewTime } from './time-entries'
-import { existingWorker } from './workers'
 
 export interface RunningClock {
   worker_id: number

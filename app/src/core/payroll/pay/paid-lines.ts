@@ -1,6 +1,6 @@
 /** The lines of posted pay runs, with the figures that posting froze. Every report sums them anew. */
-import { type Books, value } from '../ledger/books'
-import { stoodOn } from '../trade/voiding'
+import { type Books, value } from '../../ledger/books'
+import { stoodOn } from '../../trade/voiding'
 import { earlierPay } from './earlier-pay'
 
 /** A figure of a line's frozen record. One that is missing, or cannot be read, is 0. */

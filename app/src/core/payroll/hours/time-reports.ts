@@ -1,12 +1,12 @@
 /** Reports on logged hours: for each job, for each worker, and the weekdays on which somebody logged none. */
-import { addDays, daysBetween } from '../dates'
-import { dayFrom, wholeFrom } from '../input'
-import type { JobStatus } from '../jobs/jobs'
-import { type Books, rows } from '../ledger/books'
-import { bothEnds, type Period } from '../ledger/ranges'
-import { percentage } from './percentage'
+import { addDays, daysBetween } from '../../dates'
+import { dayFrom, wholeFrom } from '../../input'
+import type { JobStatus } from '../../jobs/jobs'
+import { type Books, rows } from '../../ledger/books'
+import { bothEnds, type Period } from '../../ledger/ranges'
+import { percentage } from '../percentage'
+import type { PayBasis, WorkerKind } from '../workers'
 import { isWanted, TIME, type TimeFilters } from './time-entries'
-import type { PayBasis, WorkerKind } from './workers'
 
 export interface TimeOfJob {
   job_id: number

@@ -2,12 +2,12 @@
  * Posts a pay run as one entry, and stores the figures of every line as they were paid. Reversing that entry makes the
  * run void.
  */
-import { now } from '../dates'
-import { textOf } from '../input'
-import { pickAccount } from '../ledger/accounts'
-import { type Books, transact, update } from '../ledger/books'
-import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../ledger/journal'
-import { takingBackOf } from '../trade/voiding'
+import { now } from '../../dates'
+import { textOf } from '../../input'
+import { pickAccount } from '../../ledger/accounts'
+import { type Books, transact, update } from '../../ledger/books'
+import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../../ledger/journal'
+import { takingBackOf } from '../../trade/voiding'
 import { keepUnpaid } from './changed-hours'
 import { existingPayRun } from './pay-runs'
 import { postingAccount } from './posting-accounts'

@@ -1,7 +1,7 @@
 /** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away until then. */
-import { dayFrom, oneOf, textOf } from '../input'
-import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
-import { getLockDate } from '../ledger/open-period'
+import { dayFrom, oneOf, textOf } from '../../input'
+import { type Books, change, insert, row, rows, transact, update, value } from '../../ledger/books'
+import { getLockDate } from '../../ledger/open-period'
 
 /**
  * Who sends the taxes to the authorities: the payroll provider, who collects them together with the pay, or the

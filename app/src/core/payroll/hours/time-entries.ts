@@ -2,14 +2,14 @@
  * Logged hours. An entry posts nothing by itself. It may be billed to a customer and paid to its worker, independently,
  * and can't be changed after either.
  */
-import { existingCustomer } from '../customers/customers'
-import { dayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../input'
-import { existingJob } from '../jobs/jobs'
-import { type Books, change, insert, row, rows, update, value } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { TAKEN_BACK } from '../sales/totals'
+import { existingCustomer } from '../../customers/customers'
+import { dayFrom, oneOf, priceFrom, quantityFrom, textOf } from '../../input'
+import { existingJob } from '../../jobs/jobs'
+import { type Books, change, insert, row, rows, update, value } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { TAKEN_BACK } from '../../sales/totals'
+import { existingWorker, type WorkerKind } from '../workers'
 import { BAD_RATE, rateFor } from './billing-rates'
-import { existingWorker, type WorkerKind } from './workers'
 
 /** The most hours that one entry may hold, in thousandths. */
 export const MAX_DAY_MILLI = 20_000

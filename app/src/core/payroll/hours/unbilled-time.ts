@@ -1,7 +1,7 @@
 /** Reports the billable hours that are on no invoice yet, and what they are worth. */
-import { type Group, groupedBy } from '../grouping'
-import { type Books, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
+import { type Group, groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
 import { hoursOf, isUnbilled, isWanted, TIME, type TimeEntryView, type TimeFilters } from './time-entries'
 
 export interface UnbilledTimeReport {

@@ -1,9 +1,9 @@
 /** Reports on what was paid: to each contractor in a year, and for each job. */
-import { textOf } from '../input'
-import { type Books, rows, value } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { endsOf, type Period } from '../ledger/ranges'
-import { stoodOn } from '../trade/voiding'
+import { textOf } from '../../input'
+import { type Books, rows, value } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { endsOf, type Period } from '../../ledger/ranges'
+import { stoodOn } from '../../trade/voiding'
 import { PAID_LINES, PAID_LINES_BY_THEN, yearOf } from './paid-lines'
 
 /** From this much in a year on, the federal form 1099-NEC is normally due. */

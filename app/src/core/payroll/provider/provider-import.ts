@@ -2,14 +2,14 @@
  * Imports the pay runs of a payroll provider: one entry for each pay date, just as the provider reports it. A date
  * whose debits and credits differ lacks a line, and is never posted.
  */
-import { compareDates } from '../dates'
-import { sentenceOf } from '../failures'
-import { shaOfText } from '../fingerprint'
-import { groupedBy } from '../grouping'
-import { listFrom } from '../input'
-import { type Books, change, insert, row, transact, transactPart, value } from '../ledger/books'
-import { debitOf, type LineRequest, postEntry } from '../ledger/journal'
-import { plainMoney, sumOf } from '../ledger/money'
+import { compareDates } from '../../dates'
+import { sentenceOf } from '../../failures'
+import { shaOfText } from '../../fingerprint'
+import { groupedBy } from '../../grouping'
+import { listFrom } from '../../input'
+import { type Books, change, insert, row, transact, transactPart, value } from '../../ledger/books'
+import { debitOf, type LineRequest, postEntry } from '../../ledger/journal'
+import { plainMoney, sumOf } from '../../ledger/money'
 import { accountMatcher, comparedLabel, guessAccount, type LabelMap, rememberLabels } from './provider-accounts'
 import { type PayrollFileRead, type PayrollProblem, type PayrollRow, readPayrollFile } from './provider-report'
 

@@ -1,10 +1,10 @@
 /** The lines of a pay run that is still a draft: who is paid, for what work, and what is withheld. */
-import { dayFrom, priceFrom, textOf } from '../input'
-import { existingJob } from '../jobs/jobs'
-import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../ledger/books'
+import { dayFrom, priceFrom, textOf } from '../../input'
+import { existingJob } from '../../jobs/jobs'
+import { type Books, change, insert, type NamedValues, row, transact, update, value } from '../../ledger/books'
+import { existingWorker } from '../workers'
 import { computeLine, type WorkWeek } from './gross-pay'
 import { existingPayRun, releaseHours } from './pay-runs'
-import { existingWorker } from './workers'
 
 export interface PayRunLineRow {
   id: number

@@ -2,12 +2,12 @@
  * Matches the labels in a payroll provider's report, such as "Gross wages", to accounts. A person's choices are
  * remembered.
  */
-import { parsed, textOf } from '../input'
-import { listAccounts } from '../ledger/accounts'
-import { type Books, getMeta, setMeta } from '../ledger/books'
-import { accountIfAny } from '../ledger/own-accounts'
-import type { Purpose } from '../ledger/seed-coa'
-import { normalise } from '../table-files/headings'
+import { parsed, textOf } from '../../input'
+import { listAccounts } from '../../ledger/accounts'
+import { type Books, getMeta, setMeta } from '../../ledger/books'
+import { accountIfAny } from '../../ledger/own-accounts'
+import type { Purpose } from '../../ledger/seed-coa'
+import { normalise } from '../../table-files/headings'
 import type { PayrollRow } from './provider-report'
 
 /** The codes of accounts by the provider's labels, as written or as `comparedLabel` gives them. */

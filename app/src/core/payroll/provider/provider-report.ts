@@ -2,9 +2,9 @@
  * Reads the journal report of a payroll provider. It has a line for each part of a pay run: a date, the provider's own
  * name for the part, and a debit or a credit.
  */
-import { parseAmount } from '../table-files/amounts'
-import { detectDateOrder, toIsoDate } from '../table-files/dates'
-import { normalise, readTable, type Table } from '../table-files/headings'
+import { parseAmount } from '../../table-files/amounts'
+import { detectDateOrder, toIsoDate } from '../../table-files/dates'
+import { normalise, readTable, type Table } from '../../table-files/headings'
 
 export interface PayrollRow {
   /** The row's line in the file. */

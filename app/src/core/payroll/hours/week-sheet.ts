@@ -1,10 +1,10 @@
 /** The people who log time, and the week of one of them, day by day. */
-import { addDays } from '../dates'
-import { dayFrom } from '../input'
-import { type Books, rows, value } from '../ledger/books'
-import { FLSA_WEEK_MILLI } from './gross-pay'
+import { addDays } from '../../dates'
+import { dayFrom } from '../../input'
+import { type Books, rows, value } from '../../ledger/books'
+import { FLSA_WEEK_MILLI } from '../pay/gross-pay'
+import { existingWorker, type WorkerView } from '../workers'
 import { hoursOf, listTime, type TimeEntryView } from './time-entries'
-import { existingWorker, type WorkerView } from './workers'
 
 /** The workers to log time for. Their pay is left out, since people who log time may not see it. */
 export const timeWorkers = (db: Books): Pick<WorkerView, 'id' | 'name' | 'kind'>[] =>

@@ -1,7 +1,7 @@
 /** The rates at which hours are billed to customers. What workers are paid has nothing to do with them. */
-import { priceFrom } from '../input'
-import { type Books, update, value } from '../ledger/books'
-import { existingWorker } from './workers'
+import { priceFrom } from '../../input'
+import { type Books, update, value } from '../../ledger/books'
+import { existingWorker } from '../workers'
 
 export interface BillingRate {
   /** Cents for an hour. */
