@@ -42,16 +42,15 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       date, or re-open the period below.`)
   }
   const isToCome = through > today()
-  const late = (
-    await Promise.all([
-      missingBeginnings(through),
-      bookedTwice(through),
-      countedTwice(through),
-      lockedOut(checklist),
-      unsettled(through),
-    ])
-  ).flat()
-  const noted = warnings.length + late.length
+  const [beginnings, ...others] = await Promise.all([
+    missingBeginnings(through),
+    bookedTwice(through),
+    countedTwice(through),
+    lockedOut(checklist),
+    unsettled(through),
+  ])
+  const late = others.flat()
+  const noted = beginnings.length + warnings.length + late.length
   const outcome =
     blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'
   const remark = textField('Note for the log, optional', '', {
@@ -61,7 +60,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
     `${through} · ${outcome}`,
     html`<div class="panel-body">
         ${isToCome && stillToCome(through)}
-        <div class="findings">${clean ? !late.length && !isToCome && allDone : findings.map(drawFinding)} ${late}</div>
+        <div class="findings">${beginnings} ${clean ? !noted && !isToCome && allDone : findings.map(drawFinding)} ${late}</div>
         ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,
