@@ -133,7 +133,7 @@ export async function readBeside<Name extends LongReport>(
 }
 
 /** So many waiting rows, or fewer, are matched before anybody notices. */
-const FEW_WAITING = 2000
+const FEW_WAITING = 1000
 
 function isShort(db: Books, name: LongReport): boolean {
   if (name in matches && moreWait(db, FEW_WAITING)) return false
