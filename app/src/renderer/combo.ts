@@ -1,7 +1,8 @@
 /** A field with a list of choices, which is searched by typing. */
 import { html, type Markup } from '../core/html'
 import type { Duty } from '../core/ledger/seed-coa'
-import { byCode, wordsFor } from './choice-fields'
+import { accountChoices, noneOf } from './account-choices'
+import { wordsFor } from './choice-fields'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'
 import { type Choice, Field, type Look, optional } from './field'
@@ -152,8 +153,10 @@ export const suggestField = <Value>(caption: string, choices: readonly Choice<Va
   new SuggestField<Value>(caption, choices, null, look)
 
 /** A field for an account, which is found by code or name. Its value is the code. */
-export const accountField = (caption: string, code?: string | null, accounts = state.accounts, look?: Look) =>
-  comboField(caption, byCode(accounts), code, look)
+export function accountField(caption: string, code?: string | null, accounts = state.accounts, look?: Look) {
+  const choices = accountChoices(accounts)
+  return comboField(caption, choices, code, { none: noneOf(choices), ...look })
+}
 
 /**
  * An account field that starts with the company's account for a purpose, unless another one is named. If it is left
