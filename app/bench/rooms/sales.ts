@@ -1,9 +1,9 @@
 /** Creates credit notes and deposits, in addition to the invoices from company.ts. */
 import { today } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
-import { issueCreditMemo } from '../../src/core/sales/credit-issuing'
-import { applyCredit } from '../../src/core/sales/credit-using'
-import { createCreditMemo } from '../../src/core/sales/credit-writing'
+import { issueCreditMemo } from '../../src/core/sales/credits/credit-issuing'
+import { applyCredit } from '../../src/core/sales/credits/credit-using'
+import { createCreditMemo } from '../../src/core/sales/credits/credit-writing'
 import { createDeposit } from '../../src/core/sales/depositing'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'

@@ -3,11 +3,19 @@ import { type Books, value } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
 import { getBill, listBills } from '../../src/core/purchasing/bills'
-import { billAgainstOrder, matchToOrder, type OrderBill } from '../../src/core/purchasing/order-billing'
-import { type Delivery, receiveAgainst } from '../../src/core/purchasing/order-receiving'
-import { cancelPurchaseOrder, closePurchaseOrder, sendPurchaseOrder } from '../../src/core/purchasing/order-steps'
-import { createPurchaseOrder, type NewPurchaseOrder, nextPoNumber } from '../../src/core/purchasing/order-writing'
-import { getPurchaseOrder, listPurchaseOrders } from '../../src/core/purchasing/purchase-orders'
+import { billAgainstOrder, matchToOrder, type OrderBill } from '../../src/core/purchasing/orders/order-billing'
+import { type Delivery, receiveAgainst } from '../../src/core/purchasing/orders/order-receiving'
+import {
+  cancelPurchaseOrder,
+  closePurchaseOrder,
+  sendPurchaseOrder,
+} from '../../src/core/purchasing/orders/order-steps'
+import {
+  createPurchaseOrder,
+  type NewPurchaseOrder,
+  nextPoNumber,
+} from '../../src/core/purchasing/orders/order-writing'
+import { getPurchaseOrder, listPurchaseOrders } from '../../src/core/purchasing/orders/purchase-orders'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { createItem } from '../../src/core/sales/items'
 import { trackItem } from '../../src/core/stockroom/tracking'

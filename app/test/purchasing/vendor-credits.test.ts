@@ -6,7 +6,7 @@ import { apAging } from '../../src/core/purchasing/ageing'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { getBill } from '../../src/core/purchasing/bills'
-import { enterVendorCredit, voidVendorCredit } from '../../src/core/purchasing/vendor-credit-entering'
+import { enterVendorCredit, voidVendorCredit } from '../../src/core/purchasing/credits/vendor-credit-entering'
 import {
   applyVendorCredit,
   refundVendorCredit,
@@ -14,9 +14,9 @@ import {
   type VendorCreditRefund,
   type VendorCreditUse,
   voidVendorRefund,
-} from '../../src/core/purchasing/vendor-credit-using'
-import { createVendorCredit, type NewVendorCredit } from '../../src/core/purchasing/vendor-credit-writing'
-import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/vendor-credits'
+} from '../../src/core/purchasing/credits/vendor-credit-using'
+import { createVendorCredit, type NewVendorCredit } from '../../src/core/purchasing/credits/vendor-credit-writing'
+import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/credits/vendor-credits'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { newBooks } from '../books'
 

@@ -8,16 +8,16 @@ import { getEntry, reversalOf, reverseEntry } from '../../src/core/ledger/journa
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { tagToClass } from '../../src/core/ledger/tagging'
 import { arAging } from '../../src/core/sales/ageing'
-import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credit-issuing'
-import { customerCredit, getCreditMemo, listCreditMemos } from '../../src/core/sales/credit-notes'
+import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credits/credit-issuing'
+import { customerCredit, getCreditMemo, listCreditMemos } from '../../src/core/sales/credits/credit-notes'
 import {
   applyCredit,
   type CreditRefund,
   refundCredit,
   unapplyCredit,
   voidRefund,
-} from '../../src/core/sales/credit-using'
-import { createCreditMemo, type NewCreditMemo, nextCreditNumber } from '../../src/core/sales/credit-writing'
+} from '../../src/core/sales/credits/credit-using'
+import { createCreditMemo, type NewCreditMemo, nextCreditNumber } from '../../src/core/sales/credits/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { getInvoice } from '../../src/core/sales/invoices'

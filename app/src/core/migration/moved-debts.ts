@@ -12,9 +12,9 @@ import { firstOpenDay } from '../ledger/open-period'
 import { accountFor, accountIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
 import { apAging } from '../purchasing/ageing'
-import { listVendorCredits } from '../purchasing/vendor-credits'
+import { listVendorCredits } from '../purchasing/credits/vendor-credits'
 import { arAging } from '../sales/ageing'
-import { customerCredit } from '../sales/credit-notes'
+import { customerCredit } from '../sales/credits/credit-notes'
 
 /** Documents may be dated ahead. */
 const LAST_DAY = '9999-12-31'

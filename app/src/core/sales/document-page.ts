@@ -5,7 +5,7 @@ import { formatMoney } from '../ledger/money'
 import type { Letterhead } from '../printing/letterhead'
 import { documentPage, kept, note, signature, type TotalRow } from '../printing/page'
 import { checkLength } from '../trade/lines'
-import type { CreditMemoView } from './credit-notes'
+import type { CreditMemoView } from './credits/credit-notes'
 import type { InvoiceView } from './invoices'
 import type { DocumentTotals } from './totals'
 

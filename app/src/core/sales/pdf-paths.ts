@@ -4,7 +4,7 @@
 import type { CustomerRow } from '../customers/customers'
 import { filedAt, fileName, safeFileName } from '../folder/file-names'
 import { type Books, rows } from '../ledger/books'
-import type { CreditMemoView } from './credit-notes'
+import type { CreditMemoView } from './credits/credit-notes'
 import type { PrintedEstimate } from './document-page'
 import type { InvoiceView } from './invoices'
 import type { StatementOfAccount } from './statements'

@@ -14,7 +14,7 @@ import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
 import { isApplied } from '../trade/credits'
 import { stoodOn } from '../trade/voiding'
-import { CREDIT_SUMS, REMAINING } from './credit-totals'
+import { CREDIT_SUMS, REMAINING } from './credits/credit-totals'
 import { asKnown } from './old-numbers'
 import { INVOICE_SUMS, type InvoiceSums, totalsOf } from './totals'
 

@@ -4,7 +4,7 @@ import type { Table, Tables } from '../ledger/schema'
 import { leaveShares } from '../stockroom/costing/shared-costs'
 import { followsMoney } from '../trade/corrected-money'
 import { bankedAlready, followSlip, linesThatStay } from './corrected-slips'
-import { CREDIT_SUMS, creditRefunded } from './credit-totals'
+import { CREDIT_SUMS, creditRefunded } from './credits/credit-totals'
 import { INVOICE_SUMS, invoicePaid, TAX } from './totals'
 
 /** A line of a sales document. Each kind of document has a table of its own, whose second column names the document. */

@@ -1,6 +1,6 @@
 /** The field for goods on a line of a bill or an order. Choosing some fills in the rest of the line. */
 import type { Answer } from '../../api'
-import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/orders/purchase-orders'
 import { byCode, type Column, comboField, type Field, optional, state, type textField } from '../frame'
 
 export type Item = Answer<'items:list'>[number]

@@ -1,7 +1,7 @@
 /** The dialog that enters the bill for a purchase order. Its prices may differ from the order. */
 import type { Answer } from '../../api'
 import { shareHalfAway, sumOf } from '../../core/ledger/money'
-import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/orders/purchase-orders'
 import {
   amountField,
   api,

@@ -1,5 +1,5 @@
 /** A single purchase order: what was ordered, received and billed. */
-import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import type { PurchaseOrderView } from '../../core/purchasing/orders/purchase-orders'
 import {
   api,
   button,

@@ -1,5 +1,5 @@
 /** The dialog that records what was delivered for a purchase order. */
-import type { PurchaseOrderView } from '../../core/purchasing/purchase-orders'
+import type { PurchaseOrderView } from '../../core/purchasing/orders/purchase-orders'
 import {
   api,
   confirming,

@@ -1,5 +1,5 @@
 /** A single credit note from a vendor: its lines, how it was used, and what can be done with the rest. */
-import type { VendorCreditView } from '../../core/purchasing/vendor-credits'
+import type { VendorCreditView } from '../../core/purchasing/credits/vendor-credits'
 import {
   api,
   button,

@@ -1,5 +1,5 @@
 /** A single credit note: its lines, how it was used, and what can be done with the rest. */
-import type { CreditMemoView } from '../../core/sales/credit-notes'
+import type { CreditMemoView } from '../../core/sales/credits/credit-notes'
 import {
   api,
   button,

@@ -1,6 +1,6 @@
 /** The sales tax return on the accrual basis: tax counts when the invoice is issued. */
 import { sumOf } from '../../core/ledger/money'
-import type { SalesTaxReturn } from '../../core/sales/sales-tax'
+import type { SalesTaxReturn } from '../../core/sales/tax/sales-tax'
 import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
 import { withoutInvoiceNote } from './tax-without-invoice'
 

@@ -1,5 +1,5 @@
 /** The sales tax return on the cash basis: tax counts when the customer pays. */
-import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
+import type { CashTaxReturn } from '../../core/sales/tax/sales-tax-cash'
 import { html, list, type Markup, money, note, panel, sumLine } from '../frame'
 import { withoutInvoiceNote } from './tax-without-invoice'
 

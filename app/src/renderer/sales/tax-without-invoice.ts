@@ -1,5 +1,5 @@
 /** The note on income that no sales tax return counts, since it has no invoice. */
-import type { CashTaxReturn } from '../../core/sales/sales-tax-cash'
+import type { CashTaxReturn } from '../../core/sales/tax/sales-tax-cash'
 import { html, type Markup, money, note } from '../frame'
 
 type Outside = Pick<CashTaxReturn, 'withoutInvoice' | 'taxWithoutInvoice' | 'payable'>

@@ -1,7 +1,7 @@
 /** Records deliveries of purchase orders. They have quantities but no value, and post nothing. */
-import { dayFrom, listFrom, textOf, wholeNumber } from '../input'
-import { type Books, insert, transact } from '../ledger/books'
-import { unitsOf } from '../ledger/money'
+import { dayFrom, listFrom, textOf, wholeNumber } from '../../input'
+import { type Books, insert, transact } from '../../ledger/books'
+import { unitsOf } from '../../ledger/money'
 import { refuseCancelled } from './order-steps'
 import { existingPurchaseOrder, type PurchaseOrderLine, type PurchaseOrderView } from './purchase-orders'
 

@@ -1,6 +1,6 @@
 /** The numbers of cheques. Each bank account has a cheque book of its own, in which no number is ever used twice. */
-import { wholeFrom } from '../input'
-import { type Books, getMeta, setMeta, value } from '../ledger/books'
+import { wholeFrom } from '../../input'
+import { type Books, getMeta, setMeta, value } from '../../ledger/books'
 
 const FIRST = 1001
 

@@ -1,9 +1,9 @@
 /** Reads purchase orders: what was ordered from a vendor, and at what price. An order posts nothing. */
-import { oneOf } from '../input'
-import { type Books, row, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { type RowRange, rowRangeOf } from '../ledger/ranges'
-import type { BillRow } from './bills'
+import { oneOf } from '../../input'
+import { type Books, row, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { type RowRange, rowRangeOf } from '../../ledger/ranges'
+import type { BillRow } from '../bills'
 
 export const PO_STATUSES = ['draft', 'sent', 'closed', 'cancelled'] as const
 export type PurchaseOrderStatus = (typeof PO_STATUSES)[number]

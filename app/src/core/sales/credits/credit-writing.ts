@@ -1,14 +1,14 @@
 /** Writing a credit note or a write-off. It stays a draft, outside the books, until it is issued. */
-import { existingCustomer } from '../customers/customers'
-import { dayFrom, listFrom, oneOf, textOf } from '../input'
-import { type Books, insert, transact } from '../ledger/books'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { pickFor } from '../ledger/own-accounts'
-import { requireReason } from '../trade/credits'
-import { insertLines } from '../trade/lines'
+import { existingCustomer } from '../../customers/customers'
+import { dayFrom, listFrom, oneOf, textOf } from '../../input'
+import { type Books, insert, transact } from '../../ledger/books'
+import { type NumberSeries, nextNumber, takeNumber } from '../../ledger/numbering'
+import { pickFor } from '../../ledger/own-accounts'
+import { requireReason } from '../../trade/credits'
+import { insertLines } from '../../trade/lines'
+import { type LineInput, readLines, type SalesLine, taxRateFrom } from '../lines'
 import { issueCreditMemo } from './credit-issuing'
 import { CREDIT_KINDS, type CreditKind } from './credit-notes'
-import { type LineInput, readLines, type SalesLine, taxRateFrom } from './lines'
 
 export interface NewCreditMemo {
   customerId: number

@@ -1,5 +1,5 @@
 /** The layout of a cheque run on Letter paper. Distances are measured from the edges of each panel. */
-import { html } from '../html'
+import { html } from '../../html'
 
 export const CHEQUE_STYLE = html`<style>
   @page { size: letter; margin: 0; }

@@ -1,14 +1,14 @@
 /** Writing down a vendor's credit note. It stays a draft, outside the books, until it is entered. */
-import { amountFrom, dayFrom, listFrom, textOf } from '../input'
-import { accountByCode } from '../ledger/accounts'
-import { type Books, insert, transact } from '../ledger/books'
-import { checkedSize, sumOf } from '../ledger/money'
-import { requireReason } from '../trade/credits'
-import { checkLength, insertLines } from '../trade/lines'
-import { checkNotPayables } from './lines'
+import { amountFrom, dayFrom, listFrom, textOf } from '../../input'
+import { accountByCode } from '../../ledger/accounts'
+import { type Books, insert, transact } from '../../ledger/books'
+import { checkedSize, sumOf } from '../../ledger/money'
+import { requireReason } from '../../trade/credits'
+import { checkLength, insertLines } from '../../trade/lines'
+import { checkNotPayables } from '../lines'
+import { documentUnder, existingVendor } from '../vendors'
 import { enterVendorCredit } from './vendor-credit-entering'
 import type { VendorCreditLineRow } from './vendor-credits'
-import { documentUnder, existingVendor } from './vendors'
 
 export interface NewVendorCredit {
   vendorId: number

@@ -2,8 +2,8 @@
  * The months and quarters that a sales tax return can be made for. The program does not know how often the business has
  * to file.
  */
-import { monthEnd } from '../dates'
-import { type Books, rows } from '../ledger/books'
+import { monthEnd } from '../../dates'
+import { type Books, rows } from '../../ledger/books'
 
 export interface TaxPeriod {
   kind: 'month' | 'quarter'

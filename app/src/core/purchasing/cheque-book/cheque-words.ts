@@ -1,5 +1,5 @@
 /** Amounts written out, as a bank reads them on a cheque. */
-import { wholeFrom } from '../input'
+import { wholeFrom } from '../../input'
 
 // biome-ignore format: the words stand in rows
 const BELOW_TWENTY = [

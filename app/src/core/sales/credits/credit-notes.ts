@@ -2,12 +2,13 @@
  * Reads credit notes with their money. There are two kinds: credits, which undo a sale, and write-offs of what will
  * never be paid.
  */
-import { type Addressee, addresseeOf } from '../customers/customers'
-import { type Books, row, rows } from '../ledger/books'
-import { sumOf } from '../ledger/money'
-import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import { linesOfCredit, type NamedAccount } from '../trade/credits'
-import { type Mendable, moneyFor } from '../trade/moved-money'
+import { type Addressee, addresseeOf } from '../../customers/customers'
+import { type Books, row, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { LAST_DATE, type RowRange, rowRangeOf } from '../../ledger/ranges'
+import { linesOfCredit, type NamedAccount } from '../../trade/credits'
+import { type Mendable, moneyFor } from '../../trade/moved-money'
+import type { DocumentLineRow } from '../lines'
 import {
   CREDIT_SUMS,
   type CreditMemoTotals,
@@ -16,7 +17,6 @@ import {
   creditTotalsOf,
   REMAINING,
 } from './credit-totals'
-import type { DocumentLineRow } from './lines'
 
 export const CREDIT_KINDS = ['credit', 'writeoff'] as const
 export type CreditKind = (typeof CREDIT_KINDS)[number]

@@ -2,18 +2,18 @@
  * What the accounts for sales tax hold, to be compared with a return: tax paid to the state, tax on takings without an
  * invoice, and whatever else no document explains.
  */
-import { periodFrom } from '../input'
-import { type AccountRow, accountByCode } from '../ledger/accounts'
-import { type Books, row, rows, value } from '../ledger/books'
-import { isOpening, openedOn, openingBalance } from '../ledger/opening-balances'
-import { accountIfAny } from '../ledger/own-accounts'
-import { FIRST_DATE } from '../ledger/ranges'
-import { stemsFrom, takesBack } from '../ledger/replacements'
-import { SOURCES } from '../ledger/sources'
-import { balanceThrough } from '../ledger/totals'
-import { stoodOn } from '../trade/voiding'
-import { CREDIT_SUMS } from './credit-totals'
-import { INVOICE_SUMS, TAX } from './totals'
+import { periodFrom } from '../../input'
+import { type AccountRow, accountByCode } from '../../ledger/accounts'
+import { type Books, row, rows, value } from '../../ledger/books'
+import { isOpening, openedOn, openingBalance } from '../../ledger/opening-balances'
+import { accountIfAny } from '../../ledger/own-accounts'
+import { FIRST_DATE } from '../../ledger/ranges'
+import { stemsFrom, takesBack } from '../../ledger/replacements'
+import { SOURCES } from '../../ledger/sources'
+import { balanceThrough } from '../../ledger/totals'
+import { stoodOn } from '../../trade/voiding'
+import { CREDIT_SUMS } from '../credits/credit-totals'
+import { INVOICE_SUMS, TAX } from '../totals'
 
 export interface TaxPeriodInput {
   from: string

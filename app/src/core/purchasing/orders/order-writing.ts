@@ -1,13 +1,13 @@
 /** Writes purchase orders. */
-import { dayFrom, listFrom, priceFrom, quantityFrom, textFrom, textOf } from '../input'
-import { accountByCode, accountById } from '../ledger/accounts'
-import { type Books, insert, transact } from '../ledger/books'
-import { checkedSize, lineAmount, sumOf } from '../ledger/money'
-import { type NumberSeries, nextNumber, takeNumber } from '../ledger/numbering'
-import { checkLength, insertLines } from '../trade/lines'
-import { checkBuysFor } from './lines'
+import { dayFrom, listFrom, priceFrom, quantityFrom, textFrom, textOf } from '../../input'
+import { accountByCode, accountById } from '../../ledger/accounts'
+import { type Books, insert, transact } from '../../ledger/books'
+import { checkedSize, lineAmount, sumOf } from '../../ledger/money'
+import { type NumberSeries, nextNumber, takeNumber } from '../../ledger/numbering'
+import { checkLength, insertLines } from '../../trade/lines'
+import { checkBuysFor } from '../lines'
+import { existingVendor, type VendorRow } from '../vendors'
 import type { PurchaseOrderLineRow } from './purchase-orders'
-import { existingVendor, type VendorRow } from './vendors'
 
 export interface NewPurchaseOrder {
   vendorId: number

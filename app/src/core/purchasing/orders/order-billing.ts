@@ -1,9 +1,9 @@
 /** Makes bills from purchase orders, and compares the two. Differences are reported, but never prevent the bill. */
-import { textOf, wholeNumber } from '../input'
-import { type Books, change, insert, transact } from '../ledger/books'
-import { plainMoney, shareHalfAway, sumOf } from '../ledger/money'
-import { createBill, type NewBill } from './bill-writing'
-import type { BillLineInput } from './lines'
+import { textOf, wholeNumber } from '../../input'
+import { type Books, change, insert, transact } from '../../ledger/books'
+import { plainMoney, shareHalfAway, sumOf } from '../../ledger/money'
+import { createBill, type NewBill } from '../bill-writing'
+import type { BillLineInput } from '../lines'
 import { refuseCancelled } from './order-steps'
 import { existingPurchaseOrder, type PurchaseOrderLine, type PurchaseOrderView } from './purchase-orders'
 

@@ -1,11 +1,11 @@
 /** Reads credit notes from vendors, each with its money, which is summed from its lines and from the credit used. */
-import { type Books, row, rows } from '../ledger/books'
-import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
-import type { SettledDocument } from '../trade/corrected-money'
-import { type CreditUsed, creditUsed, isApplied, linesOfCredit, type NamedAccount } from '../trade/credits'
-import { type Mendable, moneyFor } from '../trade/moved-money'
-import { stoodOn } from '../trade/voiding'
-import { nameOf } from './bills'
+import { type Books, row, rows } from '../../ledger/books'
+import { LAST_DATE, type RowRange, rowRangeOf } from '../../ledger/ranges'
+import type { SettledDocument } from '../../trade/corrected-money'
+import { type CreditUsed, creditUsed, isApplied, linesOfCredit, type NamedAccount } from '../../trade/credits'
+import { type Mendable, moneyFor } from '../../trade/moved-money'
+import { stoodOn } from '../../trade/voiding'
+import { nameOf } from '../bills'
 
 export interface VendorCreditRow {
   id: number

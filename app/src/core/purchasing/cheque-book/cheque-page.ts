@@ -2,12 +2,12 @@
  * The pages of a cheque run. Each cheque is printed on a sheet of Letter cheque paper, with two stubs below it. All
  * positions are fixed, since the paper is preprinted and the envelope has a window.
  */
-import { isDay } from '../dates'
-import { filedAt } from '../folder/file-names'
-import { html, type Markup } from '../html'
-import { type Books, value } from '../ledger/books'
-import { formatMoney } from '../ledger/money'
-import type { Letterhead } from '../printing/letterhead'
+import { isDay } from '../../dates'
+import { filedAt } from '../../folder/file-names'
+import { html, type Markup } from '../../html'
+import { type Books, value } from '../../ledger/books'
+import { formatMoney } from '../../ledger/money'
+import type { Letterhead } from '../../printing/letterhead'
 import { CHEQUE_STYLE } from './cheque-style'
 import type { ChequeRow, ChequeView } from './cheques'
 

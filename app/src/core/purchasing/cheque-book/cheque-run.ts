@@ -1,7 +1,7 @@
 /** Marks cheques as printed, and renumbers them if the printer has spoiled some sheets. */
-import { today } from '../dates'
-import { dayFrom, listFrom } from '../input'
-import { type Books, transact, update } from '../ledger/books'
+import { today } from '../../dates'
+import { dayFrom, listFrom } from '../../input'
+import { type Books, transact, update } from '../../ledger/books'
 import { chequeNumberFrom, goOnAfter, refuseUsedNumber } from './cheque-numbers'
 import { type ChequeView, existingCheque } from './cheques'
 

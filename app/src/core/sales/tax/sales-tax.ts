@@ -2,11 +2,12 @@
  * The sales tax return. The tax of each document is worked out and summed, not read from the journal. The result is
  * then compared with the accounts for sales tax.
  */
-import { addDays } from '../dates'
-import { type Books, rows } from '../ledger/books'
-import { stoodOn } from '../trade/voiding'
-import type { CreditKind } from './credit-notes'
-import { CREDIT_SUMS } from './credit-totals'
+import { addDays } from '../../dates'
+import { type Books, rows } from '../../ledger/books'
+import { stoodOn } from '../../trade/voiding'
+import type { CreditKind } from '../credits/credit-notes'
+import { CREDIT_SUMS } from '../credits/credit-totals'
+import { documentTotals, INVOICE_SUMS, type LineSums } from '../totals'
 import {
   broughtIn,
   oldBooksUntil,
@@ -16,7 +17,6 @@ import {
   takingsWithoutInvoice,
   tieBackOf,
 } from './sales-tax-accounts'
-import { documentTotals, INVOICE_SUMS, type LineSums } from './totals'
 
 export interface TaxFigures {
   /** The amount before tax, taxable and exempt. */

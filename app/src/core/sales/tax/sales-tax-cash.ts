@@ -1,12 +1,12 @@
 /** The sales tax return on a cash basis: tax counts when the customer pays. */
-import { addDays } from '../dates'
-import { type Books, row, rows } from '../ledger/books'
-import { shareHalfAway, sumOf } from '../ledger/money'
-import { stoodOn } from '../trade/voiding'
-import { CREDIT_SUMS } from './credit-totals'
+import { addDays } from '../../dates'
+import { type Books, row, rows } from '../../ledger/books'
+import { shareHalfAway, sumOf } from '../../ledger/money'
+import { stoodOn } from '../../trade/voiding'
+import { CREDIT_SUMS } from '../credits/credit-totals'
+import { INVOICE_SUMS, type LineSums, TAX } from '../totals'
 import { figuresOf, sumFigures, type TaxedInvoice, type TaxFigures } from './sales-tax'
 import { BAD_DATES, oldBooksUntil, payableOf, type TaxPeriodInput, takingsWithoutInvoice } from './sales-tax-accounts'
-import { INVOICE_SUMS, type LineSums, TAX } from './totals'
 
 export interface CollectedInvoice extends TaxedInvoice {
   /** The money received in the period, tax included, less payments that were voided in it. */

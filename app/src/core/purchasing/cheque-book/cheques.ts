@@ -1,6 +1,6 @@
 /** The cheque register: reads the cheques that were written to pay bills. */
-import { type Books, row, rows } from '../ledger/books'
-import { endsOf, type Period, type RowRange, rowRangeOf } from '../ledger/ranges'
+import { type Books, row, rows } from '../../ledger/books'
+import { endsOf, type Period, type RowRange, rowRangeOf } from '../../ledger/ranges'
 import { amountInWords } from './cheque-words'
 
 export interface ChequeRow {

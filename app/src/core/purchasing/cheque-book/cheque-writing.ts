@@ -1,14 +1,14 @@
 /** Writes cheques that pay bills, and voids them. */
-import { now } from '../dates'
-import { dayFrom, textFrom, textOf } from '../input'
-import { type Books, insert, row, transact, update } from '../ledger/books'
-import { accountFor } from '../ledger/own-accounts'
-import { takeBackMoney } from '../trade/moved-money'
-import { type VoidOptions, voidingDay } from '../trade/voiding'
-import { type BillPaymentRow, existingBill } from './bills'
+import { now } from '../../dates'
+import { dayFrom, textFrom, textOf } from '../../input'
+import { type Books, insert, row, transact, update } from '../../ledger/books'
+import { accountFor } from '../../ledger/own-accounts'
+import { takeBackMoney } from '../../trade/moved-money'
+import { type VoidOptions, voidingDay } from '../../trade/voiding'
+import { type BillPaymentRow, existingBill } from '../bills'
+import { payBill } from '../payments'
 import { chequeNumberFrom, goOnAfter, nextCheckNumber, refuseUsedNumber } from './cheque-numbers'
 import { existingCheque } from './cheques'
-import { payBill } from './payments'
 
 export interface NewCheque {
   billId: number

@@ -1,10 +1,10 @@
 /** The money of credit notes. None of it is stored: it is summed anew from the lines and from the credit used. */
-import { type Books, row, value } from '../ledger/books'
-import { LAST_DATE } from '../ledger/ranges'
-import type { SettledDocument } from '../trade/corrected-money'
-import { type CreditUsed, creditUsed, isApplied } from '../trade/credits'
-import { stoodOn } from '../trade/voiding'
-import { type DocumentTotals, documentTotals, type LineSums, TAX } from './totals'
+import { type Books, row, value } from '../../ledger/books'
+import { LAST_DATE } from '../../ledger/ranges'
+import type { SettledDocument } from '../../trade/corrected-money'
+import { type CreditUsed, creditUsed, isApplied } from '../../trade/credits'
+import { stoodOn } from '../../trade/voiding'
+import { type DocumentTotals, documentTotals, type LineSums, TAX } from '../totals'
 
 export type CreditMemoTotals = DocumentTotals & CreditUsed
 

@@ -1,7 +1,7 @@
 /** The steps of a purchase order: sending, closing and cancelling it. */
-import { today } from '../dates'
-import { dayFrom, textFrom } from '../input'
-import { type Books, update } from '../ledger/books'
+import { today } from '../../dates'
+import { dayFrom, textFrom } from '../../input'
+import { type Books, update } from '../../ledger/books'
 import { existingPurchaseOrder, type PurchaseOrderView } from './purchase-orders'
 
 interface OrderStep {

@@ -1,11 +1,11 @@
 /** Entering a vendor's credit note, the one step that posts it, and voiding it, which posts the reversal. */
-import { now } from '../dates'
-import { type Books, transact, update } from '../ledger/books'
-import { plainMoney } from '../ledger/money'
-import { accountFor } from '../ledger/own-accounts'
-import { postDocument } from '../trade/posting'
-import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
-import { nameOf } from './bills'
+import { now } from '../../dates'
+import { type Books, transact, update } from '../../ledger/books'
+import { plainMoney } from '../../ledger/money'
+import { accountFor } from '../../ledger/own-accounts'
+import { postDocument } from '../../trade/posting'
+import { type VoidOptions, voidDocument, voidingOf } from '../../trade/voiding'
+import { nameOf } from '../bills'
 import { existingVendorCredit, markOf } from './vendor-credits'
 
 /** Posts a draft. Its amount is then a credit in payables, which can be set against bills or refunded. */
