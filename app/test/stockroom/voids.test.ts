@@ -156,7 +156,8 @@ function openQuarter(seed: number, mistakes: boolean, areRight: boolean) {
     },
     () => {
       const [units, isLoss, item] = [1 + by.below(4), by.below(2) === 0, by.pick([BOLT, BOLT, KIT])]
-      if (held(item) <= units) return
+      // Found kits whose builds are all taken apart later keep the cost that they had by then, even a mistaken one.
+      if (held(item) <= units || (item === KIT && !areRight)) return
       const counted = { itemCode: item === KIT ? 'KIT' : 'BOLT', date: dayOf(LAST_DAY), reason: 'Counted' }
       const { value } = adjustStock(db, { ...counted, qtyChange: (isLoss ? -units : units) * 1000 })
       const found = { finds: units, day: LAST_DAY, each: value / units }
