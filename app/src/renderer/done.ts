@@ -67,7 +67,9 @@ export async function postInTurn<Item>(
   if (!stay.size) return done(word)
   const count = [...stay.values()].flat().length
   const reasons = [...stay].map(([why, names]) => `${briefly(names)}: ${why}`)
-  await done({ warning: `Posted ${items.length - count} of ${items.length}. Not posted: ${reasons.join(' ')}` })
+  const more = reasons.length > NAMED_MAX ? [`And ${reasons.length - NAMED_MAX} more.`] : []
+  const told = [...reasons.slice(0, NAMED_MAX), ...more].join(' ')
+  await done({ warning: `Posted ${items.length - count} of ${items.length}. Not posted: ${told}` })
 }
 
 const NAMED_MAX = 4

@@ -32,9 +32,12 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
     const { isUnanswered } = failure as Failure
     // A host that has not answered may not answer the refresh either, and the person has waited long enough.
     if (isUnanswered) showFailure(failure, sheet)
+    const wasOpen = sheet?.isConnected
     await refreshAfter(failure, pressed)
+    // A sheet closes when its record is no longer found. Its number would tell the person nothing.
+    if (wasOpen && !sheet?.isConnected) showFailure('Somebody else has deleted this meanwhile, so nothing was done.')
     // A sheet that was drawn again has lost the words. A second notice would seem to be about what came after.
-    if (!isUnanswered || sheet?.checkVisibility()) showFailure(failure, sheet)
+    else if (!isUnanswered || sheet?.checkVisibility()) showFailure(failure, sheet)
   } finally {
     atWork.ariaBusy = null
   }

@@ -14,8 +14,8 @@ const FIGURE =
 
 /** The operations that do what was promised, whatever has happened meanwhile. */
 const HOLDING = [
-  // What they take back or enter is as it was written.
-  ...['asm:unbuild', 'import:void', 'invoices:bounce', 'payrun:void', 'vcredits:enter'],
+  // What they take back, enter or move is as it was written.
+  ...['asm:unbuild', 'import:void', 'invoices:bounce', 'payroll:settleTaxes', 'payrun:void', 'vcredits:enter'],
   // They move neither money nor goods.
   ...['accounts:archive', 'accounts:unarchive', 'import:restore', 'orders:close', 'payrun:delete', 'workers:archive'],
   'workpapers:build',
