@@ -1,7 +1,7 @@
 /** Plans the items of an imported company. An item without a revenue account is left out. */
 import type { QbItem } from './exported/list-export'
 import type { AccountPlan } from './planned-accounts'
-import type { RowProblem } from './problems'
+import type { LineProblem } from './problems'
 
 export interface PlannedItem {
   code: string
@@ -15,8 +15,8 @@ const CODE_MAX = 32
 /** Codes with the same first characters are counted together. What follows may give way to the number. */
 const BEGINNING = 24
 
-export function planItems(plan: AccountPlan, items: QbItem[]): { items: PlannedItem[]; problems: RowProblem[] } {
-  const problems: RowProblem[] = []
+export function planItems(plan: AccountPlan, items: QbItem[]): { items: PlannedItem[]; problems: LineProblem[] } {
+  const problems: LineProblem[] = []
   const shortCode = codeShortener()
   const planned = items.flatMap(({ accountName, line, ...item }) => {
     const account = plan.named(accountName)

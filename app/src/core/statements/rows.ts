@@ -39,7 +39,7 @@ export interface StatementRow {
 }
 
 /** A row that could not be read: what is wrong with it, and its text. */
-export interface UnreadableRow {
+export interface RowProblem {
   line: number
   problem: string
   raw: string[] | string
@@ -47,7 +47,7 @@ export interface UnreadableRow {
 
 export interface ReadRows {
   rows: StatementRow[]
-  errors: UnreadableRow[]
+  errors: RowProblem[]
 }
 
 export interface Reading {

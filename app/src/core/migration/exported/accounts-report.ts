@@ -1,7 +1,7 @@
 /** Reads QuickBooks' chart of accounts. */
 import { readTable } from '../../table-files/headings'
 import { mapAccountType, type PostedKind } from '../account-types'
-import type { RowProblem } from '../problems'
+import type { LineProblem } from '../problems'
 import { type AccountLabel, splitAccountLabel } from './account-labels'
 import { columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
@@ -14,7 +14,7 @@ export interface QbAccount extends AccountLabel, PostedKind {
 
 export interface AccountsRead {
   accounts: QbAccount[]
-  problems: RowProblem[]
+  problems: LineProblem[]
 }
 
 export function parseAccountsCsv(text: string): AccountsRead {

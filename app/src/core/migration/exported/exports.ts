@@ -1,6 +1,6 @@
 /** Combines what all the files exported from QuickBooks contain. */
 
-import type { ImportProblem, RowProblem } from '../problems'
+import type { ImportProblem, LineProblem } from '../problems'
 import { parseAccountsCsv, type QbAccount } from './accounts-report'
 import type { ExportText, ExportTexts } from './exported-files'
 import { parseIif, type QbItem, type QbPosting } from './list-export'
@@ -26,7 +26,10 @@ export interface Exports {
 
 export function readExports(texts: ExportTexts, { withCredits = false } = {}): Exports {
   const problems: ImportProblem[][] = []
-  function read<Read extends { problems: RowProblem[] }>(file: ExportText | undefined, reader: (text: string) => Read) {
+  function read<Read extends { problems: LineProblem[] }>(
+    file: ExportText | undefined,
+    reader: (text: string) => Read,
+  ) {
     if (!file) return null
     const found = reader(file.text)
     problems.push(found.problems.map((problem) => ({ file: file.name, ...problem })))

@@ -1,6 +1,6 @@
 /** Reads QuickBooks' lists of customers and of vendors. */
 import { readTable } from '../../table-files/headings'
-import type { RowProblem } from '../problems'
+import type { LineProblem } from '../problems'
 import { columnUnder, isTotal, NO_HEADINGS } from './report-columns'
 
 /** A customer or a vendor. Fields that the file lacks are empty. */
@@ -24,7 +24,7 @@ export function termsToDays(terms: string): number {
   return days <= 365 ? days : USUAL_TERMS_DAYS
 }
 
-export function parseNamesCsv(text: string, kind: 'customer' | 'vendor'): { names: QbName[]; problems: RowProblem[] } {
+export function parseNamesCsv(text: string, kind: 'customer' | 'vendor'): { names: QbName[]; problems: LineProblem[] } {
   const table = readTable(text)
   if (!table) return { names: [], problems: [NO_HEADINGS] }
   const column = (...words: string[]) => columnUnder(table.columns, words)

@@ -2,7 +2,7 @@
 import { parseAmount } from '../../table-files/amounts'
 import { type DateOrder, detectDateOrder, toIsoDate } from '../../table-files/dates'
 import { normalise, readTable, type Table } from '../../table-files/headings'
-import type { RowProblem } from '../problems'
+import type { LineProblem } from '../problems'
 import { type Column, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
 export interface OpenItem {
@@ -34,7 +34,7 @@ export interface OpenItemsRead {
   /** Whether all of them are of the other kind: the report of what vendors are owed was chosen for customers, perhaps. */
   isOther: boolean
   leftOut: LeftOut
-  problems: RowProblem[]
+  problems: LineProblem[]
 }
 
 export function parseOpenItemsCsv(
@@ -50,7 +50,7 @@ export function parseOpenItemsCsv(
 
   const items: OpenItem[] = []
   const credits: OpenItem[] = []
-  const problems: RowProblem[] = []
+  const problems: LineProblem[] = []
   const dates = [...rows.map(({ date }) => date), ...rows.map(({ dueDate }) => dueDate)]
   const order = detectDateOrder(dates.filter((date) => date !== null)).order ?? 'mdy'
   for (const row of rows) {
@@ -69,7 +69,7 @@ export function parseOpenItemsCsv(
   return { items, credits, isOther, leftOut, problems }
 }
 
-const withoutColumns = ({ headerLine, columns }: Table): RowProblem => ({
+const withoutColumns = ({ headerLine, columns }: Table): LineProblem => ({
   line: headerLine,
   what: `this file needs a name column and an open balance column; it has ${listed(columns, 'nothing readable')}`,
 })

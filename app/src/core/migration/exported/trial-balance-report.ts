@@ -3,7 +3,7 @@ import { parseAmount } from '../../table-files/amounts'
 import { toIsoDate } from '../../table-files/dates'
 import { hasText } from '../../table-files/delimited-text'
 import { readTable, type Table } from '../../table-files/headings'
-import type { RowProblem } from '../problems'
+import type { LineProblem } from '../problems'
 import { type AccountLabel, splitAccountLabel } from './account-labels'
 import { columnAt, columnIndex, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
@@ -26,7 +26,7 @@ export interface TrialBalanceRead {
   /** The day that stands above the balances; null where none does. */
   asAt: string | null
   rows: TrialBalanceLine[]
-  problems: RowProblem[]
+  problems: LineProblem[]
 }
 
 export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
@@ -55,7 +55,7 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   return read
 }
 
-const unreadable = (problem: RowProblem): TrialBalanceRead => ({ asAt: null, rows: [], problems: [problem] })
+const unreadable = (problem: LineProblem): TrialBalanceRead => ({ asAt: null, rows: [], problems: [problem] })
 
 /** A date in digits may be the day on which the report was printed, so only "September 30, 2026" and the like count. */
 function dayAbove(text: string, headerLine: number): string | null {

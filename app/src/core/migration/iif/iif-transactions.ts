@@ -3,7 +3,7 @@
  */
 import { parseAmount } from '../../table-files/amounts'
 import { detectDateOrder, toIsoDate } from '../../table-files/dates'
-import type { RowProblem } from '../problems'
+import type { LineProblem } from '../problems'
 import { type IifRecord, iifRecords } from './iif-records'
 
 /** One side of a transaction. */
@@ -37,13 +37,13 @@ export interface IifTransaction {
 
 export interface IifRead {
   transactions: IifTransaction[]
-  problems: RowProblem[]
+  problems: LineProblem[]
 }
 
 /** Reads every complete transaction. What cannot be read is reported, and the rest is still read. */
 export function readIifTransactions(text: string): IifRead {
   const transactions: IifTransaction[] = []
-  const problems: RowProblem[] = []
+  const problems: LineProblem[] = []
   let open: IifTransaction | null = null
   const kinds = new Set<string>()
   for (const record of iifRecords(text)) {
@@ -76,7 +76,7 @@ const whyNone = (kinds: Set<string>): string =>
     ? 'this file holds lists, and no transactions. Lists come over with a whole company: create a new one, and press “From QuickBooks” on its chart of accounts'
     : 'no row begins with TRNS, as every transaction of an IIF file does. Export the file once more, as IIF'
 
-const withoutEnd = (which: string, { line }: IifTransaction): RowProblem => ({
+const withoutEnd = (which: string, { line }: IifTransaction): LineProblem => ({
   line,
   what: `${which} has no ENDTRNS, so it was left out`,
 })

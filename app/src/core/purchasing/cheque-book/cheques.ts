@@ -38,7 +38,7 @@ export interface ChequeView extends ListedCheque {
 }
 
 /** A cheque with the bill behind it, or null. */
-export function getCheque(db: Books, id: number): ChequeView | null {
+export function getCheck(db: Books, id: number): ChequeView | null {
   const cheque = row<ListedCheque>(
     db,
     `SELECT c.*, a.code AS bank_code, a.name AS bank_name
@@ -59,7 +59,7 @@ export function getCheque(db: Books, id: number): ChequeView | null {
 }
 
 export function existingCheque(db: Books, id: number): ChequeView {
-  const cheque = getCheque(db, id)
+  const cheque = getCheck(db, id)
   if (!cheque) throw new Error(`No cheque ${id}`)
   return cheque
 }
@@ -71,7 +71,7 @@ export interface ChequeListOptions extends Period, RowRange {
 }
 
 /** Cheques, the highest number first. */
-export function listCheques(db: Books, options: ChequeListOptions = {}): ListedCheque[] {
+export function listChecks(db: Books, options: ChequeListOptions = {}): ListedCheque[] {
   const { status, bankAccountId } = options
   const [from, to] = endsOf(options)
   return rows(
