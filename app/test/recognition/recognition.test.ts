@@ -1,0 +1,46 @@
+/**
+ * Measures how well the program recognises what the bank's rows belong to, on made-up businesses whose truth is known. Here
+ * that is a few of them. `npm run recognition` lives through many months of all.
+ */
+import { resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import type { Business } from './business'
+import { BUSINESSES } from './businesses'
+import { VERDICTS, type Verdict } from './judging'
+import { liveThroughAll } from './many'
+import { printResult, shareOf, worstOf } from './report'
+
+const { RECOGNITION_SEEDS, RECOGNITION_OF = '' } = process.env
+const IS_LONG = RECOGNITION_SEEDS !== undefined
+
+/**
+ * Of 10,000 rows, so many may get a wrong verdict. A careful bookkeeper would get none of the first three. On all businesses
+ * the program still does, so `npm run recognition` fails, and shows the worst.
+ */
+const AT_MOST: Partial<Record<Verdict, number>> = { 'counted twice': 0, hidden: 0, 'wrong one': 0, needless: 100 }
+
+/** So many mistakes of each kind are explained. */
+const EXPLAINED = 8
+
+/** The businesses that are measured with all other tests: with equal rents, with part payments, and with a card. */
+const FEW = ['a landlord', 'a wholesaler in India', 'a workshop']
+
+/** What to measure: businesses with these words in their names, or those of a file. */
+async function chosen(): Promise<Business[]> {
+  if (!IS_LONG) return BUSINESSES.filter(({ name }) => FEW.includes(name))
+  if (/\.m?[jt]s$/.test(RECOGNITION_OF)) return (await import(pathToFileURL(resolve(RECOGNITION_OF)).href)).default
+  return BUSINESSES.filter(({ name }) => name.includes(RECOGNITION_OF))
+}
+
+test("the bank's rows are recognised, and where they are not, the person is asked", async () => {
+  const businesses = await chosen()
+  expect(businesses).not.toEqual([])
+  const lived = await liveThroughAll(businesses, Number(RECOGNITION_SEEDS ?? 1))
+  if (IS_LONG) printResult(lived)
+  expect(lived.flatMap(({ unsound }) => unsound)).toEqual([])
+  const rows = lived.flatMap((each) => each.rows)
+  const wrong = VERDICTS.filter((verdict) => shareOf(rows, verdict) > (AT_MOST[verdict] ?? 10_000))
+  for (const verdict of wrong) console.log(`\n${worstOf(lived, verdict, EXPLAINED).join('\n\n')}`)
+  expect(wrong.map((verdict) => `${verdict}: ${shareOf(rows, verdict)} of 10,000 rows`)).toEqual([])
+})
