@@ -2,7 +2,7 @@
 import { BaseSequencer } from 'vitest/node'
 
 /** The longest tests. The test runner guesses by file size until it has run them once. */
-const LONGEST = /(api\/storm-[^/]*|torture|window\/accessibility)\.test\.ts$/
+const LONGEST = /(api\/storm-[^/]*|year\/year|torture|window\/accessibility)\.test\.ts$/
 
 export default class LongestFirst extends BaseSequencer {
   /** @override */

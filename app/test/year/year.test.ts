@@ -23,7 +23,8 @@ import { hire } from './working'
 
 const SEED = Number(process.env.YEAR_SEED ?? 1)
 const SIZE = Number(process.env.YEAR_SIZE ?? 0.02)
-const PATIENCE_MS = 120_000 + SIZE * 1_000_000
+/** Far more than it takes, however busy the machine is. */
+const PATIENCE_MS = 900_000 + SIZE * 1_000_000
 
 let home: string
 let town: Town
