@@ -6,6 +6,7 @@ import { laterOf } from '../../dates'
 import { type Books, row, rows, transact, update, value } from '../../ledger/books'
 import { debitOf, postEntry } from '../../ledger/journal'
 import { shareHalfUp, sumOf } from '../../ledger/money'
+import { mendingDay } from '../../ledger/open-period'
 import { withMending } from '../../ledger/replacements'
 import { whereCostStands } from '../costing/cost-lines'
 import { existingItemById, type ItemRow } from '../items'
@@ -90,7 +91,7 @@ function reduceCount(
     restMilli -= qty
     return { takes_back, kind, qty_milli: -qty, value_cents: 0 - shareHalfUp(leftCents, qty, leftMilli) }
   })
-  const date = laterOf(on, receipt.moved_on)
+  const date = mendingDay(db, laterOf(on, receipt.moved_on))
   const entry_id = postReduction(db, found, {
     item: existingItemById(db, itemId),
     cents: sumOf(reductions, ({ value_cents }) => value_cents),
