@@ -34,7 +34,8 @@ export const tables: Tables = {
       status: 'entered',
       name: "'the bill of ' || bill_date",
       total: 'total',
-      used: 'paid + credited',
+      // Voided, it keeps the credit set against it.
+      used: "paid + IIF(status = 'void', 0, credited)",
       side: 'credit',
     }),
     willPost: {

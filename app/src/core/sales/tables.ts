@@ -32,7 +32,8 @@ export const tables: Tables = {
       status: 'issued',
       name: "'invoice ' || number",
       total: 'IFNULL(total, 0)',
-      used: 'paid + credited',
+      // Voided, it keeps the credit set against it.
+      used: "paid + IIF(status = 'void', 0, credited)",
       side: 'debit',
     }),
     alsoPosted: 'SELECT entry_id FROM stock_moves WHERE invoice_id = ?',
