@@ -108,7 +108,7 @@ actions.payrollImportForm = payrollImportForm
 async function askOfTaxes(payments: Answer<'payroll:importApply'>['taxesPaid']): Promise<void> {
   const paid = payments.map(({ amount, date, memo, on }) => `${money(amount)} on ${date}, “${memo}”, to ${on}`)
   const owedOn = [...new Set(payments.map((payment) => payment.owedOn))].join(' and ')
-  const question = `Your books seem to have taxes twice. The report says that they are owed, and you have posted as an expense: ${paid.join('; ')}. If that has paid them, it belongs on ${owedOn}.`
+  const question = `The report has taxes as owed, and your books have as an expense what may have paid them: ${paid.join('; ')}. They would count twice. If it did pay them, it belongs on ${owedOn}.`
   if (!(await confirmBox(question, { yes: 'Move it there', no: 'Leave it' }))) return
   await api('payroll:settleTaxes', { payments: payments.map(({ entryId, accountCode }) => ({ entryId, accountCode })) })
   await done('Moved. These taxes count once now.')
