@@ -34,7 +34,7 @@ export interface OrderListOptions extends RowRange {
 }
 
 /** The quantity of an order line that is still to be invoiced, in SQL. */
-const REMAINING = 'MAX(l.qty_milli - l.shipped, 0)'
+const remainingOf = (l: string): string => `MAX(${l}.qty_milli - ${l}.shipped, 0)`
 
 /** Every order with its total and what is still to be invoiced, newest first. */
 export function listSalesOrders(db: Books, options: OrderListOptions = {}): ListedOrder[] {
@@ -44,8 +44,8 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
     db,
     `SELECT o.id, o.number, o.customer_id, o.order_date, o.promised_date, o.status, o.customer_ref, o.memo,
        c.name AS customer_name, SUM(l.amount_cents) AS subtotal, SUM(l.qty_milli) AS orderedMilli,
-       SUM(l.shipped) AS shippedMilli, SUM(${REMAINING}) AS remainingMilli,
-       SUM((${REMAINING} * l.unit_price_cents + 500) / 1000) AS remainingCents
+       SUM(l.shipped) AS shippedMilli, SUM(${remainingOf('l')}) AS remainingMilli,
+       SUM((${remainingOf('l')} * l.unit_price_cents + 500) / 1000) AS remainingCents
      FROM (SELECT * FROM ${ORDERS}
            WHERE ${customerId ? 'customer_id = @customerId' : 'TRUE'} AND ${status ? 'status = @status' : 'TRUE'}
              AND ${typeof open === 'boolean' ? "(status IN ('draft', 'open')) = @open" : 'TRUE'}

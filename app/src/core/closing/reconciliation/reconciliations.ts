@@ -62,16 +62,16 @@ export interface ReconcilableLine {
   cleared: boolean
 }
 
-const SETTLED_BY_ANOTHER = "r.id <> @id AND r.status = 'finalized'"
+const isSettledByAnother = (r: string): string => `(${r}.id <> @id AND ${r}.status = 'finalized')`
 
 /**
  * SQL for the lines that a reconciliation can tick: those of its account up to the statement's date, unless another
  * finished reconciliation has ticked them. The first EXISTS avoids a search for every line when there is no other one.
  */
 const RECONCILABLE = `account_id = @account_id AND dated <= @statement_date AND NOT (
-  EXISTS (SELECT 1 FROM reconciliations r WHERE r.account_id = @account_id AND ${SETTLED_BY_ANOTHER}) AND
+  EXISTS (SELECT 1 FROM reconciliations r WHERE r.account_id = @account_id AND ${isSettledByAnother('r')}) AND
   EXISTS (SELECT 1 FROM cleared_lines JOIN reconciliations r ON r.id = reconciliation_id
-          WHERE line_id = l.id AND ${SETTLED_BY_ANOTHER}))`
+          WHERE line_id = l.id AND ${isSettledByAnother('r')}))`
 
 /** A further condition in SQL for the lines, with its values. */
 export interface Wanted {
