@@ -35,17 +35,12 @@ export function wordsFor(bank: Bank, payment: Payment, luck: Luck): Words {
   const others: Record<string, string | undefined> = {
     for: paid.words,
     cheque,
+    same: String(7919 * sumOfLetters(party) ** 3).padStart(12, '4'),
     day: `${caused.slice(8)}${MONTHS[Number(caused.slice(5, 7)) - 1]}`,
     town: bank.towns[sumOfLetters(party) % bank.towns.length],
   }
-  const fill = (_: string, part: string, length: string) => {
-    if (part === 'digits') return luck.digits(Number(length))
-    if (part === 'same')
-      return String(7919 * sumOfLetters(party) ** 3)
-        .padStart(12, '4')
-        .slice(0, Number(length))
-    return cut(bank, nameOn(party)[part] ?? others[part] ?? '', length)
-  }
+  const fill = (_: string, part: string, length: string) =>
+    part === 'digits' ? luck.digits(Number(length)) : cut(bank, nameOn(party)[part] ?? others[part] ?? '', length)
   const texts = form
     .replace(/\{(\w+) ?(\d*)\}/g, fill)
     .split('|')

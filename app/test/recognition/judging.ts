@@ -43,8 +43,11 @@ export async function verdictOn(office: Office, movement: Movement, asked: Asked
     if (!doubts.length) return 'right'
     return office.movements.some((other) => isKnown(other) && couldBe(movement, other)) ? 'asked' : 'needless'
   }
-  if (isTrue(movement, belongsTo) || isAsGood(office, movement, belongsTo, through)) return 'right'
-  if (await paysAsMuch(office, movement, belongsTo)) return 'right'
+  if (isTrue(movement, belongsTo)) return 'right'
+  if (isWritten(office, movement, belongsTo)) {
+    if (isAsGood(office, movement, belongsTo, through)) return 'right'
+    if (await paysAsMuch(office, movement, belongsTo)) return 'right'
+  }
   const { kind, ids, entryId, isInBooks } = belongsTo
   const claim = [kind, ...ids, entryId].join(' ')
   if (refuted.has(claim) && !isKnown(movement)) return 'needless'
@@ -77,10 +80,9 @@ function isTrue(movement: Movement, answer: Answer): boolean {
  * Whether nobody could tell the row from what the answer names, since that is true of another movement. Then each row can
  * be either, if the other one will still find what is left for it.
  */
-function isAsGood(office: Office, movement: Movement, answer: Answer, through: string): boolean {
+function isAsGood({ movements }: Office, movement: Movement, answer: Answer, through: string): boolean {
   const { isInBooks } = answer
-  if (!isInBooks && !isWritten(office, movement, answer)) return false
-  return office.movements.some((other) => {
+  return movements.some((other) => {
     if (isPartOf(other, movement, answer)) return true
     if (!isTrue(other, answer) || !couldBe(movement, other)) return false
     if (!movement.entries) return true
@@ -91,6 +93,7 @@ function isAsGood(office: Office, movement: Movement, answer: Answer, through: s
 
 /** Nobody pays a document that is not written yet. */
 const isWritten = ({ papers }: Office, { shown }: Movement, answer: Answer): boolean =>
+  answer.isInBooks ||
   papers.every(({ kind, id = 0, issued }) => kind !== kindOf(answer) || !answer.ids.includes(id) || issued <= shown)
 
 /** Whether a row could as well be of another movement that no row has been taken for yet. */

@@ -5,6 +5,7 @@
 import { value } from '../../src/core/ledger/books'
 import { plainMoney, sumOf } from '../../src/core/ledger/money'
 import type { Business } from './business'
+import { monthAfter } from './days'
 import { type Office, openOffice, recordThrough } from './keeping'
 import type { Movement } from './movements'
 import { bringIn, goThrough, type Judged } from './review'
@@ -15,6 +16,8 @@ export interface Lived {
   rows: Judged[]
   /** By how many cents the figures of whoever follows the program are wrong. */
   errors: Record<string, number>
+  /** What the program takes for money that the careful person has booked twice. They have not. */
+  alarms: string[]
   /** How the careful person's books are not as they must be. Then this measure is wrong, and not the program. */
   unsound: string[]
 }
@@ -23,8 +26,8 @@ export async function liveThrough(business: Business, seed: number): Promise<Liv
   const careful = await walk(business, seed, true)
   const trusting = await walk(business, seed, false)
   const errors = Object.entries(careful.figures).map(([name, cents]) => [name, (trusting.figures[name] ?? 0) - cents])
-  const { rows, unsound } = careful
-  return { business: business.name, seed, rows, errors: Object.fromEntries(errors), unsound }
+  const { rows, alarms, unsound } = careful
+  return { business: business.name, seed, rows, errors: Object.fromEntries(errors), alarms, unsound }
 }
 
 async function walk(business: Business, seed: number, isCareful: boolean) {
@@ -36,7 +39,12 @@ async function walk(business: Business, seed: number, isCareful: boolean) {
       await bringIn(office, statement)
       rows.push(...(await goThrough(office, statement.through, isCareful)))
     }
-    return { rows, figures: figuresOf(office), unsound: unsoundIn(office) }
+    const twice = await office.ask('entries:twice', { through: monthAfter(business.from, business.months + 1) })
+    const alarms = twice.map(
+      ({ memo, date, earlier }) =>
+        `“${memo}” of ${date} as ${earlier.map((each) => `“${each.memo}” of ${each.date}`).join(', ')}`,
+    )
+    return { rows, figures: figuresOf(office), alarms, unsound: unsoundIn(office) }
   } finally {
     office.close()
   }

@@ -39,6 +39,7 @@ test("the bank's rows are recognised, and where they are not, the person is aske
   const lived = await liveThroughAll(businesses, Number(RECOGNITION_SEEDS ?? 1))
   if (IS_LONG) printResult(lived)
   expect(lived.flatMap(({ unsound }) => unsound)).toEqual([])
+  expect(lived.flatMap(({ alarms }) => alarms)).toEqual([])
   const rows = lived.flatMap((each) => each.rows)
   const wrong = VERDICTS.filter((verdict) => shareOf(rows, verdict) > (AT_MOST[verdict] ?? 10_000))
   for (const verdict of wrong) console.log(`\n${worstOf(lived, verdict, EXPLAINED).join('\n\n')}`)
