@@ -101,6 +101,13 @@ export function draftInvoices({ length }: Answer<'invoices:list'>): Waiting[] {
   return [{ title: counted(length, 'draft invoice'), detail: 'Written and not yet sent', open: leadsTo('invoices') }]
 }
 
+/** Until somebody says what they are, the figures of the month lack them. */
+export function bankRows({ waiting }: Answer<'import:queue'>): Waiting[] {
+  if (!waiting) return []
+  const title = counted(waiting, 'row from the bank', 'rows from the bank')
+  return [{ title, detail: 'Imported and not in the books yet', open: leadsTo('banking') }]
+}
+
 /** `allIsWell` is added to the sentence that is shown when nothing needs attention. */
 export function waitingTile(waiting: Waiting[], allIsWell: string[]): Markup {
   return html`<section class="tile attn">
