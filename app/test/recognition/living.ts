@@ -6,7 +6,7 @@ import { value } from '../../src/core/ledger/books'
 import { plainMoney, sumOf } from '../../src/core/ledger/money'
 import type { Business } from './business'
 import { monthAfter } from './days'
-import { type Office, openOffice, recordThrough } from './keeping'
+import { type Office, openOffice, payAgain, recordThrough } from './keeping'
 import type { Movement } from './movements'
 import { bringIn, goThrough, type Judged } from './review'
 
@@ -18,6 +18,8 @@ export interface Lived {
   errors: Record<string, number>
   /** What the program takes for money that the careful person has booked twice. They have not. */
   alarms: string[]
+  /** Purchases that were booked a second time, and the program does not notice. */
+  missed: string[]
   /** How the careful person's books are not as they must be. Then this measure is wrong, and not the program. */
   unsound: string[]
 }
@@ -26,8 +28,8 @@ export async function liveThrough(business: Business, seed: number): Promise<Liv
   const careful = await walk(business, seed, true)
   const trusting = await walk(business, seed, false)
   const errors = Object.entries(careful.figures).map(([name, cents]) => [name, (trusting.figures[name] ?? 0) - cents])
-  const { rows, alarms, unsound } = careful
-  return { business: business.name, seed, rows, errors: Object.fromEntries(errors), alarms, unsound }
+  const { figures, ...judged } = careful
+  return { business: business.name, seed, errors: Object.fromEntries(errors), ...judged }
 }
 
 async function walk(business: Business, seed: number, isCareful: boolean) {
@@ -39,15 +41,31 @@ async function walk(business: Business, seed: number, isCareful: boolean) {
       await bringIn(office, statement)
       rows.push(...(await goThrough(office, statement.through, isCareful)))
     }
-    const twice = await office.ask('entries:twice', { through: monthAfter(business.from, business.months + 1) })
-    const alarms = twice.map(
-      ({ memo, date, earlier }) =>
-        `“${memo}” of ${date} as ${earlier.map((each) => `“${each.memo}” of ${each.date}`).join(', ')}`,
-    )
-    return { rows, figures: figuresOf(office), alarms, unsound: unsoundIn(office) }
+    const [figures, unsound] = [figuresOf(office), unsoundIn(office)]
+    const alarms = (await twiceIn(office)).map(({ memo, date }) => `${memo} of ${date}`)
+    return { rows, figures, unsound, alarms, missed: await missedIn(office) }
   } finally {
     office.close()
   }
+}
+
+const twiceIn = ({ ask, business: { from, months } }: Office) =>
+  ask('entries:twice', { through: monthAfter(from, months + 1) })
+
+/** So many purchases are booked a second time. */
+const AGAIN = 20
+
+/** Pays bills for purchases that were posted from the bank's rows, and returns those that the program does not notice. */
+async function missedIn(office: Office): Promise<string[]> {
+  const isPurchase = ({ isTold, habit, amount, stream }: Movement) =>
+    isTold && habit === 'new' && amount < 0 && !stream.isCard && !stream.kind
+  const missed = new Map<number, string>()
+  for (const movement of office.movements.filter(isPurchase).slice(0, AGAIN)) {
+    const [entryId = 0] = await payAgain(office, movement)
+    missed.set(entryId, `${movement.texts.join(' ')} of ${movement.shown}, paid again as of ${movement.caused}`)
+  }
+  for (const { entryId } of await twiceIn(office)) missed.delete(entryId)
+  return [...missed.values()]
 }
 
 const FIGURES = {
