@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { commitImport, planImport, previewImport } from '../../src/core/banking/importing'
 import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { accountByCode } from '../../src/core/ledger/accounts'
-import type { Books } from '../../src/core/ledger/books'
+import { type Books, update } from '../../src/core/ledger/books'
 import { guessMapping } from '../../src/core/statements/columns'
 import { normalizeRows, type StatementRow } from '../../src/core/statements/rows'
 import { newBooks } from '../books'
@@ -123,7 +123,7 @@ test('another export that words a movement otherwise asks whether it is the same
   expect(bringBy(['Date', 'Payee', 'Memo', 'Amount'], other)).toBe(2)
   const same = rowsToReview(db).map(({ description, belongsTo }) => [description, belongsTo?.name])
   expect(same.filter(([, name]) => name)).toEqual([
-    ['Harbour Estates', 'the row of 2026-03-16 that came with Description.csv'],
+    ['Harbour Estates · Rent', 'the row of 2026-03-16 that came with Description.csv'],
   ])
 })
 
@@ -152,6 +152,29 @@ test('another export of the bank tells of the same movements, whichever columns 
     short: ['2026-03-20', 'Rent', '-900.00'],
   }
   expect([bringBy(short, [later.short]), bringBy(long, [later.long], byHand)]).toEqual([1, 0])
+})
+
+test.each([
+  ['without a mark', ['', '', '']],
+  ['with marks', ['2026-03-16 a94a02a3 b65f6e27', '2026-03-16 a94a02a3 6a5bec2a', '2026-03-17 348d1193 c93d09d2']],
+])('what an earlier version took from one column alone, %s, does not come in again', (_, said) => {
+  const headings = ['Datum', 'Verwendungszweck', 'Name', 'Betrag']
+  const read = (...body: string[][]) => {
+    const told = body.map((cells, at) => ({ line: at + 2, cells }))
+    return normalizeRows(told, guessMapping(headings, body), { headings, dateOrder: 'ymd', flipSign: false }).rows
+  }
+  const march = [
+    ['2026-03-16', 'Beitrag 2026', 'Tom Hill', '90,00'],
+    ['2026-03-16', 'Beitrag 2026', 'Ann Reed', '90,00'],
+    ['2026-03-17', 'Miete April', 'Saal GmbH', '-300,00'],
+  ]
+  const earlier = read(...march).map((row, at) => ({ ...row, description: march[at]?.[1] ?? '' }))
+  const batch = { accountId: bank, sourceName: 'march.csv', fileSha: 'f0', dateHeading: 'Datum' }
+  commitImport(db, { ...batch, rows: earlier })
+  for (const [at, marks] of said.entries()) update(db, 'bank_rows', at + 1, { said: marks })
+  const next = ['2026-03-16', 'Beitrag 2026', 'Cy Dunn', '90,00']
+  expect(commitImport(db, { ...batch, rows: read(...march, next) })).toMatchObject({ imported: 1, skipped: 3 })
+  expect(listBankRows(db).map(({ description }) => description)).toContain('Beitrag 2026 · Cy Dunn')
 })
 
 test('in a feed the number says all, however the bank words the transaction next time', () => {

@@ -5,6 +5,8 @@ export interface Layout {
   text: string
   /** The expected rows: date, and the change of the balance in cents. */
   due: [day: string, cents: number][]
+  /** The expected descriptions, where several columns describe a movement. */
+  says?: string[]
   /** What the person has to choose, because the file does not show it. */
   person?: { dateOrder?: 'dmy' | 'mdy'; flipSign?: true }
 }
@@ -1861,5 +1863,53 @@ NEWFILEUID:NONE
       ['2026-10-14', -1200],
       ['2026-10-13', -2350],
     ],
+  },
+  {
+    name: 'PL: the kind of a payment, the other party and the purpose, of which each row has some',
+    text: `Data operacji;Opis operacji;Nadawca / Odbiorca;Tytuł;Kwota
+2026-04-01;PRZELEW PRZYCHODZĄCY;ŁUKASZ WÓJCIK;2026/090;250,00
+2026-04-02;PRZELEW PRZYCHODZĄCY;MARTA KOWAL;FAKTURA 2026/091;150,00
+2026-04-03;WPŁATA WE WPŁATOMACIE;;KRAKÓW 123456;600,00
+2026-04-04;OPŁATA ZA PROWADZENIE RACHUNKU;;;-30,00`,
+    due: [
+      ['2026-04-01', 25000],
+      ['2026-04-02', 15000],
+      ['2026-04-03', 60000],
+      ['2026-04-04', -3000],
+    ],
+    says: [
+      'PRZELEW PRZYCHODZĄCY · ŁUKASZ WÓJCIK · 2026/090',
+      'PRZELEW PRZYCHODZĄCY · MARTA KOWAL · FAKTURA 2026/091',
+      'WPŁATA WE WPŁATOMACIE · KRAKÓW 123456',
+      'OPŁATA ZA PROWADZENIE RACHUNKU',
+    ],
+  },
+  {
+    name: 'DE: who paid and who was paid, of whom one is always the holder, beside a kind, a status and numbers',
+    text: `Buchungsdatum;Status;Zahlungspflichtige*r;Zahlungsempfänger*in;Verwendungszweck;Umsatztyp;IBAN;Betrag (€);Gläubiger-ID
+01.04.26;Gebucht;Tom Hill;Chor e.V.;Beitrag 2026;Eingang;DE12500105170648489890;90,00;
+02.04.26;Gebucht;Ann Reed;CHOR E.V.;Beitrag 2026;Eingang;DE12500105170648489891;90,00;
+03.04.26;Gebucht;Chor e.V.;Saal GmbH;Miete Saal GmbH;Ausgang;DE12500105170648489892;-300,00;DE98ZZZ09999999999
+04.04.26;Gebucht;Chor e.V.;Notenhaus;;Ausgang;DE12500105170648489893;-20,00;`,
+    due: [
+      ['2026-04-01', 9000],
+      ['2026-04-02', 9000],
+      ['2026-04-03', -30000],
+      ['2026-04-04', -2000],
+    ],
+    says: ['Beitrag 2026 · Tom Hill', 'Beitrag 2026 · Ann Reed', 'Miete Saal GmbH', 'Notenhaus'],
+  },
+  {
+    name: 'the payer beside the purpose, under headings in no list',
+    text: `Milloin;Mistä;Kuka;Paljonko
+13.10.2026;Jäsenmaksu;Aino Korhonen;90,00
+14.10.2026;Jäsenmaksu;Eero Laine;90,00
+15.10.2026;Vuokra lokakuu;Kiinteistö Oy;-300,00`,
+    due: [
+      ['2026-10-13', 9000],
+      ['2026-10-14', 9000],
+      ['2026-10-15', -30000],
+    ],
+    says: ['Aino Korhonen · Jäsenmaksu', 'Eero Laine · Jäsenmaksu', 'Kiinteistö Oy · Vuokra lokakuu'],
   },
 ]

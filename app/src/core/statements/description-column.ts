@@ -66,7 +66,7 @@ export function descriptionColumn(places: number[], headings: string[], rows: st
 }
 
 /** The column with the most letters. Texts that come again, as kinds of movements do, count once. */
-function wordiest(places: number[], rows: string[][]): number | null {
+export function wordiest(places: number[], rows: string[][]): number | null {
   return longest(places, (place) => [...new Set(rows.map((cells) => cells[place] ?? ''))])
 }
 
@@ -81,7 +81,7 @@ function longest(places: number[], textsOf: (place: number) => string[]): number
 }
 
 /** How many letters a text has. A Chinese character says as much as several letters. */
-const lettersIn = (text: string): number =>
+export const lettersIn = (text: string): number =>
   text
     .replace(/\P{L}/gu, '')
     .replace(/[\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/gu, '$&$&$&').length
