@@ -21,7 +21,7 @@ const read = (columns: Partial<ColumnMapping>, cells: string[], flipSign = false
   const { rows, errors } = normalizeRows(
     [{ line: 7, cells }],
     { ...NONE, ...columns },
-    { headings: [], dateOrder: 'dmy', flipSign },
+    { headings: cells.map(() => ''), dateOrder: 'dmy', flipSign },
   )
   return errors[0]?.problem ?? rows[0]
 }
@@ -48,6 +48,13 @@ test.each<[string, Partial<ColumnMapping>, string[], object | string]>([
 
 test('a file that writes what is spent as a positive number is turned over', () => {
   expect(read({ amount: 2 }, ['5/10/2026', 'Fuel', '50.00'], true)).toMatchObject({ amount: -5000 })
+})
+
+test('a payer behind a long purpose is told all the same', () => {
+  const cells = ['5/10/2026', 'Invoice 1004 and all that came with it. '.repeat(10), '50.00', 'Tom Hill']
+  expect(read({ amount: 2 }, cells)).toMatchObject({
+    description: expect.stringMatching(/^Invoice 1004 .{360,390} · Tom Hill$/),
+  })
 })
 
 const row = (more: Partial<StatementRow> = {}): StatementRow => ({

@@ -4,7 +4,7 @@
  */
 import type { ColumnMapping } from './columns'
 import { lettersIn, otherDescriptions, wordiest } from './description-column'
-import { bankText } from './limits'
+import { BANK_TEXT_MAX, bankText } from './limits'
 import { sideOf } from './sides'
 import { isCurrency, isKind, plainWords, textKind } from './words'
 
@@ -41,8 +41,9 @@ export function describer(headings: string[], sample: string[][], mapping: Colum
     const own = textIn(description)
     const chosen = own || others.map(textIn).find(isText) || ''
     const more = telling.map(textIn).filter((text) => !isKind(text) && !sideOf(text))
-    const told = withoutRepetition([own, ...more].filter((text) => text && !common.has(plainWords(text))))
-    return { description: bankText(told.join(BETWEEN)) || chosen, chosen, isUndescribed: !own }
+    const told = [own, ...more].map((text) => ({ text, words: plainWords(text) }))
+    const texts = withoutRepetition(told.filter(({ text, words }) => text && !common.has(words)))
+    return { description: joined(texts) || chosen, chosen, isUndescribed: !own }
   }
 }
 
@@ -89,12 +90,17 @@ function commonTexts(chosen: number | null, telling: number[], sample: string[][
   return new Set(sample.length > 1 ? [...found].flatMap(([text, where]) => (isCommon(where) ? text : [])) : [])
 }
 
-/** Leaves out each text that another one contains. */
-function withoutRepetition(texts: string[]): string[] {
-  const words = texts.map((text) => ` ${plainWords(text)} `)
+/** The texts that no other one contains. */
+function withoutRepetition(told: { text: string; words: string }[]): string[] {
   const isAgain = (own: string, at: number) =>
-    words.some((other, place) =>
-      place < at ? other.includes(own) : place > at && other !== own && other.includes(own),
-    )
-  return texts.filter((_, at) => !isAgain(words[at] ?? '', at))
+    told.some(({ words }, place) => place !== at && (words !== own || place < at) && ` ${words} `.includes(` ${own} `))
+  return told.flatMap(({ text, words }, at) => (isAgain(words, at) ? [] : text))
+}
+
+/** Joins the texts. If they are too long, the longest loses its end, so that a name behind it stays. */
+function joined(texts: string[]): string {
+  const excess = texts.join(BETWEEN).length - BANK_TEXT_MAX
+  if (excess <= 0) return texts.join(BETWEEN)
+  const longest = texts.reduce((one, other) => (other.length > one.length ? other : one))
+  return bankText(texts.map((text) => (text === longest ? text.slice(0, -excess) : text)).join(BETWEEN))
 }
