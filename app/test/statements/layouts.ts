@@ -1912,4 +1912,21 @@ NEWFILEUID:NONE
     ],
     says: ['Aino Korhonen · Jäsenmaksu', 'Eero Laine · Jäsenmaksu', 'Kiinteistö Oy · Vuokra lokakuu'],
   },
+  {
+    name: 'GB: an app bank whose customers write under "Reference" what they pay for, beside its own numbers',
+    text: `Date,ID,Type,Description,Reference,Payer,Amount,Balance,Account
+2026-10-13,5f0c7a2e-1b2c-4d5e,TOPUP,Money added from Grand Pier Ltd,Invoice 1004,,250.00,1250.00,Main
+2026-10-14,6a1d8b3f-2c3d-4e6f,CARD_PAYMENT,Bakery,,Ann Reed,-4.20,1245.80,Main
+2026-10-15,7b2e9c40-3d4e-4f70,TRANSFER,To Landlord Ltd,Rent October,Ann Reed,-900.00,345.80,Main`,
+    due: [
+      ['2026-10-13', 25000],
+      ['2026-10-14', -420],
+      ['2026-10-15', -90000],
+    ],
+    says: [
+      'Money added from Grand Pier Ltd · Invoice 1004',
+      'Bakery · Ann Reed',
+      'To Landlord Ltd · Rent October · Ann Reed',
+    ],
+  },
 ]

@@ -29,7 +29,8 @@ interface Described {
 export function describer(headings: string[], sample: string[][], mapping: ColumnMapping) {
   const { direction, reference, description, ...figures } = mapping
   const others = otherDescriptions(headings, [description, ...Object.values(figures)], sample)
-  const isOther = (place: number) => place !== reference && textKind(headings[place] ?? '') === 'other'
+  const isOther = (place: number) =>
+    place !== reference && !isReference(headings[place] ?? '') && textKind(headings[place] ?? '') === 'other'
   const telling = tellingColumns(
     others.filter((place) => place !== direction && !isOther(place)),
     sample,
@@ -46,6 +47,9 @@ export function describer(headings: string[], sample: string[][], mapping: Colum
     return { description: joined(texts) || chosen, chosen, isUndescribed: !own }
   }
 }
+
+/** Below this heading, people have written what they pay for. If it has the bank's own numbers, these are no words. */
+const isReference = (heading: string): boolean => plainWords(heading) === 'reference'
 
 /** The columns with words, the most telling first. */
 function tellingColumns(places: number[], sample: string[][]): number[] {
@@ -65,7 +69,7 @@ function tellingColumns(places: number[], sample: string[][]): number[] {
 }
 
 const hasWord = (text: string): boolean =>
-  text.split(/[^\p{L}\p{N}_]+/u).some((part) => !/[\d_]/.test(part) && lettersIn(part) > 2 && !isCurrency(part))
+  text.split(/\s+/).some((part) => !/[\d_]/.test(part) && lettersIn(part) > 2 && !isCurrency(part))
 
 /** The holder of an account stands in nearly all rows: now as who paid, and now as who was paid. */
 const HOLDERS_SHARE = 0.8

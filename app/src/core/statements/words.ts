@@ -138,7 +138,7 @@ const DESCRIBING = [
 ]
 /** Headings of kinds, places, numbers, and of what is the same on every row. */
 const OTHER_TEXTS = [
-  /categor|kategor|категор|\b(types?|kinds?)\b|typ\b|\bart\b|(umsatz|buchungs|zahlungs)art\b|soort|\btipo\b|laji\b|カテゴリ|分类/,
+  /categor|kategor|категор|κατηγορ|\b(kanal|channel|canal)\b|\b(types?|kinds?)\b|typ\b|\bart\b|(umsatz|buchungs|zahlungs)art\b|soort|\btipo\b|laji\b|カテゴリ|分类/,
   /status|\bstate\b|method|betaalwijze|\btags?\b|\bid\b|referen[ct]/,
   /\b(city|town|country|address|postcode|ort|plats|ville|ciudad|land)\b|\biban\b|\bbic\b/,
   /bank ?name|(account|konto|rekening|compte|cuenta|conta|card|karten?) ?(name|holder|member|inhaber)|auftragskonto/,
