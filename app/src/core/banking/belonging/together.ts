@@ -1,0 +1,82 @@
+/** Finds several things of one party that the bank shows as one sum, such as two invoices that were paid together. */
+import { type Group, groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { isMatched } from '../bank-rows'
+import { partOf } from '../matching/adding-up'
+import { type Counterpart, signsOf } from '../matching/counterparts'
+import { CASHED_DAYS } from '../matching/judge'
+import { daysAround, type Movement } from '../matching/movements'
+import { UNREAD } from '../matching/names'
+
+/**
+ * All sums of a row: for each party, the things of theirs that come to just its amount. Everybody's things are only gone
+ * through for a single row.
+ */
+export type Sums = (row: Movement, isAble: (thing: Counterpart) => boolean, ofAll?: boolean) => Group<Counterpart>[]
+
+/** Makes the function that finds them. `keyOf` tells what may belong together. */
+export function sumsAmong(things: Counterpart[], keyOf: (thing: Counterpart) => string): Sums {
+  const groups = [...groupedBy(things, keyOf).values()].filter(({ length }) => length > 1)
+  const ofParty = groupedBy(groups, ([{ party }]) => party)
+  const ofTotal = groupedBy(groups, (own) => sumOf(own, ({ amount }) => amount))
+  const numbered = groups.flatMap((own) =>
+    own.flatMap((thing) => signsOf(thing).numbers.map((parts) => ({ part: parts.at(-1), own }))),
+  )
+  const ofNumber = groupedBy(numbered, ({ part }) => part)
+  function groupsFor({ amount, text = UNREAD }: Movement, ofAll: boolean): Group<Counterpart>[] {
+    const { parties, said, isStrange } = text
+    if (ofAll && !parties.length) return isStrange ? [] : groups
+    const named = parties.flatMap((party) => ofParty.get(party) ?? [])
+    const byNumber = [...said].flatMap((part) => ofNumber.get(part)?.map(({ own }) => own) ?? [])
+    return [...new Set([...named, ...byNumber, ...(ofTotal.get(amount) ?? [])])]
+  }
+  return (row, isAble, ofAll = false) =>
+    groupsFor(row, ofAll).flatMap((together) => {
+      const left = together.filter(
+        (thing) => thing.purse.left > 0 && thing.amount > 0 === row.amount > 0 && thing.fits(row) && isAble(thing),
+      )
+      const part = partOf(left, Math.abs(row.amount), ({ purse }) => purse.left)
+      return part ? [part] : []
+    })
+}
+
+/**
+ * The payments around some rows that were recorded one by one, and of which no row has told. What is among `whole` has the
+ * same purse there, so its money is matched only once.
+ */
+export function paidApart(db: Books, movements: Movement[], whole: Counterpart[]): Counterpart[] {
+  if (!movements.length) return []
+  const purses = new Map(whole.map(({ entryId, purse }) => [entryId, purse]))
+  return rows<Pick<Counterpart, 'day' | 'since' | 'amount' | 'party' | 'number' | 'paidNumber'> & Place>(
+    db,
+    `SELECT p.entry_id AS id, pay_account_id AS accountId, paid_date AS day, bill_date AS since,
+       -amount_cents AS amount, v.name AS party, p.reference AS number,
+       b.reference AS paidNumber
+     FROM bill_payments p CROSS JOIN bills b ON b.id = p.bill_id CROSS JOIN vendors v ON v.id = b.vendor_id
+     WHERE ${OF_THESE_DAYS}
+     UNION ALL
+     SELECT p.entry_id, deposit_account_id, paid_date, issue_date, amount_cents, c.name, p.reference, i.number
+     FROM payments p CROSS JOIN invoices i ON i.id = p.invoice_id CROSS JOIN customers c ON c.id = i.customer_id
+     WHERE ${OF_THESE_DAYS}
+     ORDER BY day, id`,
+    daysAround(movements, CASHED_DAYS),
+  ).map(({ accountId, ...payment }) => ({
+    ...payment,
+    kind: 'entry',
+    name: '',
+    entryId: payment.id,
+    isSomebody: true,
+    purse: purses.get(payment.id) ?? { left: Math.abs(payment.amount) },
+    fits: (movement) => movement.accountId === accountId,
+  }))
+}
+
+interface Place {
+  id: number
+  accountId: number
+}
+
+/** No entry of these days has a lower id than the first, so that earlier payments are not read. */
+const OF_THESE_DAYS = `p.entry_id >= (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)
+  AND paid_date BETWEEN @first AND @last AND p.voided = 0 AND NOT ${isMatched('p.entry_id')}`
