@@ -876,6 +876,18 @@ test('what came in twice is one movement, also beside equal ones and beside an e
   ])
 })
 
+test('a file tells what the bank has corrected as one movement', () => {
+  const fuel: Told = ['2026-03-02', 'FUEL', -32_040]
+  bring([fuel], { fileSha: '' })
+  postBankRow(db, { rowId: 1, categoryCode: '6950' })
+  bring([fuel, ['2026-03-02', 'Corrected by the bank: FUEL', 200]], { fileSha: '' })
+  update(db, 'bank_rows', 2, { corrects_row_id: 1 })
+  postBankRow(db, { rowId: 2, categoryCode: '6950' })
+  bring([['2026-03-02', 'FUEL STATION', -31_840]])
+  expect(seen()).toEqual([['row', 1]])
+  expect(ignoreSameRows(db)).toEqual({ ignored: 1 })
+})
+
 test('an OFX file and a table tell of the same movements, also of those that were dealt with', () => {
   const fee: Told = ['2026-03-02', 'ACCOUNT FEE', -1200]
   const transfer: Told = ['2026-03-03', 'TRANSFER', -50_000]

@@ -60,6 +60,14 @@ export const isMatched = (entryId: string): string =>
 export const isMatchedWithOthers = (entryId: string): string =>
   `EXISTS (SELECT 1 FROM matched_entries WHERE entry_id = ${entryId})`
 
+/** SQL for whether the bank has changed the amount of a row `r` after it was in the books. */
+export const isCorrected = (r: string): string =>
+  `(${r}.id IN (SELECT corrects_row_id FROM bank_rows WHERE corrects_row_id IS NOT NULL))`
+
+/** What a row comes to with all corrections by the bank. */
+export const amountNow = (db: Books, id: number): number =>
+  value(db, 'SELECT SUM(amount_cents) FROM bank_rows WHERE id = ? OR corrects_row_id = ?', id, id) ?? 0
+
 /** The note of a row that was set aside because the bank has withdrawn it. If the bank tells of it again, it waits again. */
 export const WITHDRAWN = 'The bank has withdrawn it.'
 

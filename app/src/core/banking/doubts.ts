@@ -37,7 +37,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
   if (belongsTo?.kind === 'bounce') {
     return [`This looks like ${belongsTo.name}. Posted here, its invoice stays paid: record it there instead.`]
   }
-  if (belongsTo) {
+  if (belongsTo && (belongsTo.kind !== 'opening' || belongsTo.isInBooks)) {
     const instead = belongsTo.isInBooks ? 'set it aside' : 'record it there'
     return [`This looks like ${belongsTo.name}. Posted here, it counts twice: ${instead} instead.`]
   }

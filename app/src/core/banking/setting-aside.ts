@@ -1,18 +1,19 @@
 /** Sets aside together all waiting rows of which it is clear that the books have them already. */
 import { type Books, transact } from '../ledger/books'
-import { rowsBeforeOpening } from './belonging/belonging'
+import { belongings, rowsBeforeOpening } from './belonging/belonging'
 import { ignoreBankRow } from './deciding'
 import { waitingDuplicates } from './duplicates/duplicates'
 import { waitingRows } from './matching/movements'
 
-/** Those from before the company came over from another program. */
+/** Those from before the books began, if all that is known of them is that the opening balance may have their money. */
 export const ignoreEarlyRows = (db: Books): { ignored: number } =>
   transact(db, () => {
-    const early = rowsBeforeOpening(db)
-    for (const [{ id: rowId }, until] of early) {
+    const known = belongings(db)
+    const early = [...rowsBeforeOpening(db)].filter(([{ id }]) => known.get(id)?.kind === 'opening')
+    for (const [{ id: rowId }, { until }] of early) {
       ignoreBankRow(db, { rowId, reason: `In the opening balance of ${until}.` })
     }
-    return { ignored: early.size }
+    return { ignored: early.length }
   })
 
 /** Those of which another row has told already, each as the same as that one. */

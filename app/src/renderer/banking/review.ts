@@ -79,7 +79,7 @@ export function reviewPanel(rows: Row[], waiting: number): Markup {
     })
   return panel(
     'Waiting for review',
-    html`${rows.some(isEarly) && earlyRowsNote()} ${rows.some(cameTwice) && sameRowsNote()}
+    html`${rows.some(isEarly) && earlyRowsNote(rows.filter(isEarly))} ${rows.some(cameTwice) && sameRowsNote()}
       ${isDrawnInTwo(rows) ? outOfSight(() => tableOf(rows), tableOf(rows.slice(0, ROWS_AT_FIRST))) : tableOf(rows)}
       ${waiting > rows.length && html`<p class="panel-lead">Showing the first ${rows.length} of ${waiting}.</p>`}
       <p class="panel-foot dim">${whatToDo(rows)}</p>`,
@@ -116,12 +116,17 @@ const sameRowsNote = (): Markup =>
     'what came first stays',
   )
 
-const earlyRowsNote = (): Markup =>
-  manyNote(
-    html`<b>Some of these are from before these books began,</b> so the opening balance has their money.`,
+/** What somebody has typed may be an opening balance, or money that came in on that day. Only they know. */
+function earlyRowsNote(early: Row[]): Markup {
+  const typed = early.find(({ belongsTo }) => !belongsTo?.isInBooks)?.belongsTo?.name.replace(/^a part of /, '')
+  return manyNote(
+    typed
+      ? html`<b>Is ${typed} what the account held on that day?</b> Then some of these are older, and it has their money. If it is money that came in on that day, post them.`
+      : html`<b>Some of these are from before these books began,</b> so the opening balance has their money.`,
     'import:ignoreEarly',
     'the opening balance has the money',
   )
+}
 
 const NONE_IS_KNOWN = 'None of these are in your books yet.'
 const SOME_ARE_KNOWN =
@@ -156,9 +161,10 @@ function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   // On a later day than its own, it would surely count twice.
   const mayBePosted = !isEarly(row) || row.postOn === row.txn_date
+  const isAsked = isEarly(row) && !belongsTo?.isInBooks
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), belongsTo?.isInBooks ? 'sm primary' : 'sm')}
-    ${mayBePosted && deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo ? 'sm' : 'sm primary')}
-    ${belongsTo && !belongsTo.isInBooks && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
+    ${mayBePosted && deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo && !isAsked ? 'sm' : 'sm primary')}
+    ${belongsTo && !belongsTo.isInBooks && !isAsked && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {
