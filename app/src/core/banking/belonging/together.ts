@@ -7,7 +7,7 @@ import { partOf } from '../matching/adding-up'
 import { type Counterpart, signsOf } from '../matching/counterparts'
 import { CASHED_DAYS } from '../matching/judge'
 import { daysAround, type Movement } from '../matching/movements'
-import { UNREAD } from '../matching/names'
+import { UNREAD } from '../matching/texts'
 
 /**
  * All sums of a row: for each party, the things of theirs that come to just its amount. Everybody's things are only gone
