@@ -8,8 +8,9 @@ import { waitingRows } from './matching/movements'
 /** Those from before the books began, if all that is known of them is that the opening balance may have their money. */
 export const ignoreEarlyRows = (db: Books): { ignored: number } =>
   transact(db, () => {
-    const known = belongings(db)
-    const early = [...rowsBeforeOpening(db)].filter(([{ id }]) => known.get(id)?.kind === 'opening')
+    const early = [...rowsBeforeOpening(db)].filter(
+      ([{ id }, { typed }]) => !typed || belongings(db).get(id)?.kind === 'opening',
+    )
     for (const [{ id: rowId }, { until }] of early) {
       ignoreBankRow(db, { rowId, reason: `In the opening balance of ${until}.` })
     }

@@ -33,9 +33,10 @@ export const CLEARLY = 4
 export function oddsOf(thing: Counterpart, movement: Movement, others = 0): number {
   if (!thing.fits(movement)) return 0
   const who = whoIs(thing, movement)
-  if (who !== 'stranger') return TELLS[who] * byDays(thing, movement)
+  const odds = TELLS[who] * byDays(thing, movement)
   // Whoever is paid again and again has seldom been paid for somebody else.
-  return (TELLS[who] * byDays(thing, movement)) / (1 + others) / (movement.text?.isRegular ? 5 : 1)
+  if (who === 'stranger') return odds / (1 + others) / (movement.text?.isRegular ? 5 : 1)
+  return who !== 'number' && isSlow(thing, movement) ? Math.min(odds, IS / 2) : odds
 }
 
 /** Whom a text names, and how much that tells. */
@@ -109,8 +110,16 @@ function byDays({ kind, entryId, day, since = day, isSomebody, isDue }: Counterp
   if (kind === 'deposit') return days < 0 ? 1 : 60
   if (entryId === null && kind !== 'payrun') return days < 0 ? 1 : 10
   if (days < 0) return (days >= -DAYS_APART ? 42 : isSomebody || isDue ? 20 : 5) * fading(-days, 100)
-  return isNamelessCheque(movement) ? 20 * fading(days - CASHED_DAYS, 20) : 100 * fading(days - SHOWN_DAYS, 4)
+  if (isNamelessCheque(movement)) return 20 * fading(days - CASHED_DAYS, 20)
+  return days > MONTH_DAYS ? 0 : 100 * fading(days - SHOWN_DAYS, 4)
 }
+
+/** After so many days, the next payment of the same sum is as likely, and after a month it surely is the next one. */
+const SLOW_DAYS = 13
+const MONTH_DAYS = 27
+
+const isSlow = ({ entryId, day }: Counterpart, movement: Movement): boolean =>
+  entryId !== null && !isNamelessCheque(movement) && dayNumber(movement.date) - dayNumber(day) > SLOW_DAYS
 
 /** Halves with each further `half` days. */
 const fading = (days: number, half: number): number => 2 ** (-Math.max(0, days) / half)
