@@ -888,6 +888,40 @@ test('a file tells what the bank has corrected as one movement', () => {
   expect(ignoreSameRows(db)).toEqual({ ignored: 1 })
 })
 
+test('a cheque that came back was the deposit before, and not the transfer that made up for it', () => {
+  const payment = { date: '2026-03-08', amount: 48_600, method: 'check', depositAccountCode: '1100' }
+  recordPayment(db, { invoiceId: invoiceFor('Nina Okafor', 48_600), ...payment })
+  bring([
+    ['2026-03-09', 'DEPOSIT', 48_600],
+    ['2026-03-28', 'ZELLE FROM NINA OKAFOR', 48_600],
+  ])
+  expect(seen()).toEqual([['deposit', 1], null])
+})
+
+test('money that began the books on the first day of a file is none of its rows, whatever day was typed', () => {
+  const lines = [
+    { code: '1000', debit: 850_000 },
+    { code: '3000', credit: 850_000 },
+  ]
+  postEntry(db, { date: '2026-12-31', memo: 'My money', lines })
+  bring([['2026-10-02', 'RENT', -90_000]])
+  expect(seen()).toEqual([['opening']])
+  update(db, 'import_batches', 1, { began_cents: 850_000, began_on: '2026-09-30' })
+  expect(seen()).toEqual([null])
+})
+
+test('what pays two bills says to pay each, and cash that no till holds is no cash from there', () => {
+  for (const amount of [44_000, 42_840]) billOf('Hill Mill', amount, `M-${amount}`)
+  bring([
+    ['2026-03-09', 'HILL MILL', -86_840],
+    ['2026-03-10', 'CASH DEPOSIT', 5000],
+  ])
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '5000' })).toEqual([
+    expect.stringMatching(/^This seems to pay bills M-44000 and M-42840, Hill Mill. Pay each of them, dated 2026-03-09/),
+  ])
+  expect(doubtsAbout(db, { rowId: 2, categoryCode: '1010' })).toEqual([expect.stringContaining('holds only 0.00')])
+})
+
 test('an OFX file and a table tell of the same movements, also of those that were dealt with', () => {
   const fee: Told = ['2026-03-02', 'ACCOUNT FEE', -1200]
   const transfer: Told = ['2026-03-03', 'TRANSFER', -50_000]

@@ -15,12 +15,16 @@ interface Written {
 export const chequeOf = ({ memo, written }: Written): string | null =>
   written ?? /\b(?:cheque|check|chq|chk|ck)\b[^\d,;]{0,9}(\d{3,})/i.exec(memo)?.[1] ?? null
 
-/** The date of the invoice or bill that an entry `e` has settled, in SQL; NULL for other entries. */
+/** The date of the invoice or bill that an entry `e` has settled, or of the last one on a slip, in SQL; NULL for other entries. */
 export const OWED_SINCE = `CASE e.source
   WHEN 'bill_payment' THEN
     (SELECT MIN(bill_date) FROM bill_payments p JOIN bills b ON b.id = p.bill_id WHERE p.entry_id = e.id)
   WHEN 'payment' THEN
     (SELECT MIN(issue_date) FROM payments p JOIN invoices i ON i.id = p.invoice_id WHERE p.entry_id = e.id)
+  WHEN 'deposit' THEN
+    (SELECT MAX(MIN(issue_date, paid_date)) FROM deposits d JOIN deposit_lines s ON s.deposit_id = d.id
+       JOIN payments p ON p.id = s.payment_id JOIN invoices i ON i.id = p.invoice_id
+     WHERE d.entry_id = e.id)
   END`
 
 /** The number of the document that an entry `e` has paid, in SQL; NULL for other entries. */
