@@ -917,7 +917,9 @@ test('what pays two bills says to pay each, and cash that no till holds is no ca
     ['2026-03-10', 'CASH DEPOSIT', 5000],
   ])
   expect(doubtsAbout(db, { rowId: 1, categoryCode: '5000' })).toEqual([
-    expect.stringMatching(/^This seems to pay bills M-44000 and M-42840, Hill Mill. Pay each of them, dated 2026-03-09/),
+    expect.stringMatching(
+      /^This seems to pay bills M-44000 and M-42840, Hill Mill. Pay each of them, dated 2026-03-09/,
+    ),
   ])
   expect(doubtsAbout(db, { rowId: 2, categoryCode: '1010' })).toEqual([expect.stringContaining('holds only 0.00')])
 })
