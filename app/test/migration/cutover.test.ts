@@ -478,6 +478,21 @@ test('a cutover on another day than that of the trial balance is pointed out', (
   ])
 })
 
+test.each([
+  ['As of October 31 2026', '2026-10-31'],
+  ['"As of October 31, 2026"', '2026-10-31'],
+  ['As at 31 October 2026', '2026-10-31'],
+  ['As of 10/31/2026', '2026-10-31'],
+  ['Trial balance at 31/10/2026', '2026-10-31'],
+  ['"January 1, 2026 through October 31, 2026"', '2026-10-31'],
+  ['"Printed December 31, 2026. As of Oct 31, 26"', '2026-10-31'],
+  ['12/31/2026', null],
+  ['Birch 12 Ltd', null],
+])('a trial balance headed %s is of %s', (title, day) => {
+  const trialBalance = `Birch & Sons,,\n${title},,\nAccount,Debit,Credit\nBank,100.00,\nCapital,,100.00`
+  expect(planOf({ trialBalance }, { cutover: '2026-12-31' }).asAt).toBe(day)
+})
+
 test('what keeps a plan from being carried out is told at once, and carries nothing out', () => {
   const plan = planOf({ trialBalance: 'Account,Debit,Credit\nBank,100.00,\nSales,,99.99' }, { cutover: '2026-02-30' })
   expect(plan.blockers).toEqual([

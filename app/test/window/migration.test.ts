@@ -25,6 +25,8 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   writeFileSync(lopsided, 'Account,Debit,Credit\nChecking,100,\nSales,,90\n')
   await choose(0, lopsided)
   await click('Check these files')
+  await sees('Your files do not say of which day the balances are.')
+  await click('They are of today')
   await sees('the type of every account is guessed from its name')
   await press('Escape')
   await choose(6, file('lists.iif'))
@@ -82,7 +84,7 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   expect(await does('6000')).toEqual([])
 })
 
-test('where no word tells what customers owe, the account is chosen, and the plan is worked out anew', async ({
+test('the trial balance says of which day it is, and where no word tells what customers owe, the account is chosen', async ({
   program,
 }) => {
   const { click, fill, press, sees, ask, answers, home } = program
@@ -90,7 +92,7 @@ test('where no word tells what customers owe, the account is chosen, and the pla
   await click('Chart of accounts')
   await click('From QuickBooks')
   const files = [
-    ['balances.csv', 'Account,Debit,Credit\nBank,600,\nKunden,800,\nCapital,,1400'],
+    ['balances.csv', 'As of March 31 2026,,\nAccount,Debit,Credit\nBank,600,\nKunden,800,\nCapital,,1400'],
     ['invoices.csv', 'Type,Date,Num,Name,Open Balance\nInvoice,03/01/2026,7,Ann,800'],
   ] as const
   for (const [slot, [name, text]] of files.entries()) {
@@ -99,8 +101,14 @@ test('where no word tells what customers owe, the account is chosen, and the pla
     await click('Choose…', slot)
     await sees(name)
   }
-  await fill('Cutover date (the date of your Trial Balance)', '3/31/26')
   await click('Check these files')
+  await click('Guess the types')
+  await sees('Close the books through 2026-03-31 afterwards')
+  await click('Back')
+  await fill('Cutover date (the date of your Trial Balance)', '12/31/26')
+  await click('Check these files')
+  await sees('Your Trial Balance is as at 2026-03-31, and the cutover date is 2026-12-31.')
+  await click('Take 2026-03-31')
   await click('Guess the types')
   await sees('No account is known to hold what customers owe.')
   await fill('Sales tax %', '10')

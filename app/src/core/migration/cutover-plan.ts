@@ -27,6 +27,8 @@ import type { ImportProblem } from './problems'
 export interface CutoverPlan {
   /** Null as long as no valid date is given. */
   cutover: string | null
+  /** The day that the trial balance itself names; null where it names none. */
+  asAt: string | null
   accounts: PlannedAccount[]
   /** The accounts that had a number in QuickBooks. */
   numbersBefore: NumberedBefore[]
@@ -123,6 +125,7 @@ export function buildPlan(texts: ExportTexts, asked: PlanOptions = {}): CutoverP
 
   return {
     cutover: cutover || null,
+    asAt: exports.asAt,
     accounts: plan.accounts,
     numbersBefore: plan.numbersBefore,
     duties: duties.all(),

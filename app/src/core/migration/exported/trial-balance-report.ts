@@ -1,6 +1,6 @@
 /** Reads QuickBooks' trial balance: a row for each account, with a debit and a credit column or one signed balance. */
 import { parseAmount } from '../../table-files/amounts'
-import { toIsoDate } from '../../table-files/dates'
+import { detectDateOrder, toIsoDate } from '../../table-files/dates'
 import { hasText } from '../../table-files/delimited-text'
 import { readTable, type Table } from '../../table-files/headings'
 import type { LineProblem } from '../problems'
@@ -57,11 +57,21 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
 
 const unreadable = (problem: LineProblem): TrialBalanceRead => ({ asAt: null, rows: [], problems: [problem] })
 
-/** A date in digits may be the day on which the report was printed, so only "September 30, 2026" and the like count. */
+const IN_WORDS = String.raw`[a-z]{3,9} \d\d?,? ?\d{2,4}|\d\d? [a-z]{3,9} \d{2,4}`
+const AS_AT = new RegExp(String.raw`(?<=\b(?:as of|at|ended) )(?:\d[\d/.-]{6,9}|${IN_WORDS})\b`, 'gi')
+const ANY_IN_WORDS = new RegExp(String.raw`\b(?:${IN_WORDS})\b`, 'gi')
+
+/**
+ * The day after "as of", or else the last one in words, since a period may stand there. Without such words, a date in
+ * digits may be the day on which the report was printed.
+ */
 function dayAbove(text: string, headerLine: number): string | null {
   const title = text.split('\n').slice(0, headerLine).join('\n')
-  const days = [...title.matchAll(/\b[a-z]{3,9} \d\d?, ?\d{2,4}\b/gi)].map(([day]) => toIsoDate(day))
-  return days.find((day) => day !== null) ?? null
+  const daysIn = (form: RegExp) =>
+    [...title.matchAll(form)]
+      .map(([day]) => toIsoDate(day, detectDateOrder([day]).order ?? 'mdy'))
+      .filter((day) => day !== null)
+  return daysIn(AS_AT)[0] ?? daysIn(ANY_IN_WORDS).sort().at(-1) ?? null
 }
 
 /**
