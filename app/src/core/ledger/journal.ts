@@ -263,10 +263,14 @@ function checkOwnPeriod(db: Books, { id, entry_date }: EntryRow): void {
 
 /** An entry's lines with their sides exchanged. */
 export const mirrored = ({ lines }: EntryView): LineRequest[] =>
+  requested(lines).map(({ debit, credit, ...line }) => ({ ...line, debit: credit, credit: debit }))
+
+/** The lines of an entry, as they would be posted again. */
+const requested = (lines: EntryLine[]): LineRequest[] =>
   lines.map((line) => ({
     accountId: line.account_id,
-    debit: line.credit_cents,
-    credit: line.debit_cents,
+    debit: line.debit_cents,
+    credit: line.credit_cents,
     memo: line.memo,
     classId: line.class_id,
   }))
@@ -303,6 +307,25 @@ export function correctEntry(
     return { reversalId, replacementId, originalId: entry.id }
   })
 }
+
+/**
+ * Moves an entry to the day on which its money has moved, and gives the id under which it is posted there. What is stored
+ * beside it follows as it does to a correction. Then the new entry counts as the first, so that it can stand in for
+ * another one.
+ */
+export const postOnDay = (db: Books, id: number, date: string): number =>
+  transact(db, () => {
+    const { entry_date: reverseOn, replaces, ...entry } = existingEntry(db, id)
+    const lines = requested(entry.lines)
+    const { replacementId } = correctEntry(
+      db,
+      id,
+      { date, reverseOn, lines, keepsJob: true },
+      { reachesArchived: true },
+    )
+    if (replaces === null) change(db, 'UPDATE journal_entries SET replaces = NULL WHERE id = ?', replacementId)
+    return replacementId
+  })
 
 /**
  * Reverses an entry whose money a later one has too, which then stands in its place. What a closed period has said stays
