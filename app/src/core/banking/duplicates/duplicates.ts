@@ -14,10 +14,23 @@ import { tableRows } from './table-rows'
 
 export { takeNewNumbers } from './new-connection'
 export { numbersFed } from './numbered-rows'
+export { shaOfHeadings } from './table-rows'
 export type { IdentifiedRow }
 
+/** The rows that a file or a feed tells. */
+interface Told {
+  rows: StatementRow[]
+  /** What the account had before the first of them, where that is known. */
+  beganCents?: number | null
+  isFed?: boolean
+}
+
 /** Tells the new rows of a file or a feed from those that have come in before. */
-export const identified = (db: Books, accountId: number, told: StatementRow[], isFed: boolean): IdentifiedRow[] =>
-  told[0]?.cells ? tableRows(db, accountId, told) : numberedRows(db, accountId, told, isFed)
+export const identified = (
+  db: Books,
+  accountId: number,
+  { rows, beganCents = null, isFed = false }: Told,
+): IdentifiedRow[] =>
+  rows[0]?.cells ? tableRows(db, accountId, rows, beganCents) : numberedRows(db, accountId, rows, isFed)
 
 export { incomingDuplicates, type NewRow, waitingDuplicates, waitingOnce } from './other-channels'
