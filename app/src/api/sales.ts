@@ -7,6 +7,7 @@ import { existingInvoice, getInvoice, listInvoices } from '../core/sales/invoice
 import { createItem, listItems } from '../core/sales/items'
 import { payTogether } from '../core/sales/paid-together'
 import { recordPayment, voidPayment } from '../core/sales/payments'
+import { lastTaxRates } from '../core/sales/tax/last-rates'
 import { countedSinceInvoice } from '../core/stockroom/counts/counted-since'
 import { shortagesOf } from '../core/stockroom/selling'
 import type { VoidOptions } from '../core/trade/voiding'
@@ -20,6 +21,7 @@ export const sales = {
   'invoices:list': onBooks(listInvoices),
   'invoices:get': onBooks((db, { id }: ById) => getInvoice(db, id)),
   'invoices:next': onBooks(nextInvoiceNumber),
+  'invoices:taxRates': onBooks((db) => lastTaxRates(db)),
   'invoices:create': onBooks(createInvoice),
   'invoices:issue': onBooks((db, { id }: ById) => issueInvoice(db, id)),
   'invoices:check': onBooks((db, { id }: ById) => ({ warnings: shortagesOf(db, id) })),

@@ -25,6 +25,8 @@ export interface Look {
   earliest?(): string | null
   /** The number that an empty field stands for. */
   blank?: number
+  /** Why a number is probably not meant, although it is valid. Each reason stops the form once. */
+  doubt?(value: number): string | false | undefined
   /** The text of the list when no choice matches. */
   none?(typed: string): string
   /** Creates a new choice from a text that matches none; null when the person cancels. */

@@ -101,7 +101,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Control+I')
   await fill('Description', 'A mistake')
   await fill('Rate', '5')
-  await click('last time 8.25%')
+  await click('Use 8.25%')
   await sees('Total 5.41')
   await click('Save draft')
   await sees('Draft saved.')
@@ -143,6 +143,61 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await press('Escape')
   await hides('stays as it was')
   await hides('Correct entry')
+})
+
+test('whoever was charged tax last time is not forgotten on the next document, and can go without', async ({
+  program,
+}) => {
+  const { createCompany, click, fill, press, sees, hides, ask } = program
+  await createCompany()
+  const lines = [{ description: 'Bread', unitPrice: 10_000, revenueAccountCode: '4000' }]
+  for (const [name, taxRateBp] of [
+    ['Lighthouse School', 800],
+    ['Seamen’s Mission', 0],
+  ] as const) {
+    const customerId = await ask('customers:create', { name })
+    await ask('invoices:create', { customerId, issueDate: '2026-03-01', taxRateBp, lines, issue: true })
+  }
+  const taxes = async () => (await ask('invoices:list')).map(({ totals }) => totals.tax)
+  const write = async (customer: string) => {
+    await press('Control+I')
+    await fill('Customer', customer)
+    await fill('Description', 'Bread')
+    await fill('Rate', '100')
+    await press('Control+Enter')
+  }
+  const question = 'Sales tax %: Lighthouse School was charged 8.00% last time.'
+  await write('lighthouse')
+  await sees(question)
+  await click('Use 8.00%')
+  await sees('Total 108.00')
+  await press('Control+Enter')
+  await expect.poll(taxes).toEqual([800, 0, 800])
+  await write('seamen')
+  await expect.poll(taxes).toEqual([0, 800, 0, 800])
+
+  await click('Credit notes')
+  await click('Credit to a customer')
+  await fill('Customer', 'lighthouse')
+  await fill('Why, in your own words', 'Stale')
+  await fill('Description', 'Stale bread')
+  await fill('Rate', '100')
+  await click('Issue it')
+  await sees(question)
+  await click('Use 8.00%')
+  await click('Issue it')
+  await sees('Issued and posted.')
+  expect(await ask('credits:list')).toMatchObject([{ totals: { tax: 800 } }])
+  await press('Escape')
+
+  // Once it was answered, the document goes without tax, and the next one is not asked about.
+  await write('lighthouse')
+  await sees(question)
+  await press('Control+Enter')
+  await expect.poll(taxes).toEqual([0, 0, 800, 0, 800])
+  await hides('Memo on the invoice')
+  await write('lighthouse')
+  await expect.poll(taxes).toEqual([0, 0, 0, 800, 0, 800])
 })
 
 /** Records a payment on the open invoice, and goes back to the list. */

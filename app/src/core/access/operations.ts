@@ -56,7 +56,7 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 // biome-ignore format: what belongs together stands in one row
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
-    ['invoices', 'read', 'list get next check counted page'],
+    ['invoices', 'read', 'list get next taxRates check counted page'],
     ['invoices', 'write', 'create issue void payment payTogether voidPayment bounce revealPdf'],
     ['invoices', 'write', 'savePdf', 'brings a file'],
     ['estimates', 'read', 'list get summary page'],

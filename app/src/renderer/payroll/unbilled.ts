@@ -109,7 +109,7 @@ async function billTimeForm(opened: Customer): Promise<void> {
   const typed = {
     issueDate: documentDate('Issue date'),
     through: dateField('Up to and including'),
-    taxRateBp: await taxRateField(),
+    taxRateBp: await taxRateField(() => customerId),
     group: selectField('How it reads', GROUPS),
   }
   const made = await form({

@@ -24,11 +24,14 @@ import { taxRateField } from '../sales/tax-rate'
 export async function estimateForm(draft?: EstimateView): Promise<number | null> {
   const [customers, items] = [await customersToChoose(), await api('items:list')]
   if (!customers.length) return null
+  const customerId = customerField(customers, draft?.customer_id)
   const typed = {
-    customerId: customerField(customers, draft?.customer_id),
+    customerId,
     estimateDate: documentDate('Date', draft?.estimate_date),
     validDays: optional(numberField('Price holds for, days', draft ? daysHeld(draft) : 30, { least: 1 })),
-    taxRateBp: draft ? percentField('Sales tax %', draft.tax_rate_bp, { blank: 0 }) : await taxRateField({ blank: 0 }),
+    taxRateBp: draft
+      ? percentField('Sales tax %', draft.tax_rate_bp, { blank: 0 })
+      : await taxRateField(() => customerId.valueIfAny, { blank: 0 }),
     memo: notesField('Note to the customer', draft?.memo, { placeholder: 'Includes haul-away of the old slab.' }),
     terms: notesField('Terms they are agreeing to', draft?.terms, {
       placeholder: '50% deposit on acceptance. Access to the back gate required.',

@@ -39,12 +39,13 @@ export async function creditForm(): Promise<void> {
   if (!customers.length) return
   const hasGoods = items.some(({ tracked }) => tracked)
   const kind = selectField('What kind', kinds())
+  const customerId = customerField(customers)
   const isWriteOff = () => kind.value === 'writeoff'
   const typed = {
     kind,
-    customerId: customerField(customers),
+    customerId,
     memoDate: documentDate('Date'),
-    taxRateBp: await taxRateField({ blank: 0, disabled: isWriteOff }),
+    taxRateBp: await taxRateField(() => customerId.valueIfAny, { blank: 0, disabled: isWriteOff }),
     reason: textField('Why, in your own words', '', { placeholder: 'Returned a damaged sod pallet' }),
   }
   const lines = documentLines({

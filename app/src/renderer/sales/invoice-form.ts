@@ -24,10 +24,11 @@ export async function invoiceForm(): Promise<void> {
   if (!customers.length) return
   const next = await api('invoices:next')
   const number = textField('Number', next)
+  const customerId = customerField(customers)
   const typed = {
-    customerId: customerField(customers),
+    customerId,
     issueDate: documentDate('Issue date'),
-    taxRateBp: await taxRateField(),
+    taxRateBp: await taxRateField(() => customerId.valueIfAny),
     memo: notesField('Memo on the invoice'),
   }
   const lines = documentLines({

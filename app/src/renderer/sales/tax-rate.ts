@@ -1,19 +1,41 @@
 /** The field for the sales tax rate of a new quote, invoice or credit note. */
-import { api, follow, here, type Look, linky, percent, percentField } from '../frame'
+import { api, button, type Field, here, type Look, linky, live, percent, percentField } from '../frame'
 
 /**
- * Usually begins at 0, which charges no tax, so the rate of the last invoice that was issued with a tax stands below as
- * a reminder. One press fills it in.
+ * Usually begins at 0, which charges no tax. If the customer was charged some last time, the form stops once before it
+ * goes on without. One press fills in that rate, or for a new customer the last one that anybody was charged.
  */
-export async function taxRateField(look: Look = {}, rateBp = 0): Promise<ReturnType<typeof percentField>> {
-  const [last] = await api('invoices:list', { status: 'issued', taxed: true, limit: 1 })
-  const invoice = last && (await api('invoices:get', { id: last.id }))
-  if (!invoice) return percentField('Sales tax %', rateBp, look)
-  const fillIn = here(() => {
-    field.value = invoice.tax_rate_bp
-    follow()
+export async function taxRateField(
+  customerId: () => number | null,
+  look: Look = {},
+  rateBp = 0,
+): Promise<Field<number>> {
+  const rates = await api('invoices:taxRates')
+  const theirs = () => rates.find(({ customer_id: id }) => id === customerId())
+  const fillIn = (lastBp: number) =>
+    here(() => {
+      field.value = lastBp
+      field.focus()
+    })
+  const reminder = () => {
+    if (field.isDisabled) return false
+    const own = theirs()
+    if (own && field.valueIfAny === 0) {
+      return button(`Use ${percent(own.tax_rate_bp)}`, fillIn(own.tax_rate_bp), 'sm')
+    }
+    const last = own ?? rates[0]
+    return last && linky(`last time ${percent(last.tax_rate_bp)}`, fillIn(last.tax_rate_bp))
+  }
+  const doubt = (typedBp: number) => {
+    const own = typedBp === 0 && theirs()
+    return (
+      own && `${own.customer_name} was charged ${percent(own.tax_rate_bp)} last time. Use it again, or go on without.`
+    )
+  }
+  const field: Field<number> = percentField('Sales tax %', rateBp, {
+    ...look,
+    doubt,
+    hint: rates.length > 0 && live(reminder),
   })
-  const hint = linky(`last time ${percent(invoice.tax_rate_bp)}`, fillIn)
-  const field: ReturnType<typeof percentField> = percentField('Sales tax %', rateBp, { ...look, hint })
   return field
 }
