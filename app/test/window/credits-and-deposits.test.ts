@@ -155,17 +155,24 @@ test('whoever moves the entry of a banked payment to the bank is warned, and the
 })
 
 test('the tax return is read on both bases, and the statements are run and filed', async ({ program }) => {
-  const { click, fill, press, sees, rows, company } = program
+  const { click, fill, press, sees, rows, ask, company } = program
   await program.createCompany()
   await sell(program, 'Grand Pier Hotel', [10_000], '1000')
   await sell(program, 'Lighthouse School', [40_000])
+  // Its line is marked as taxable, as lines are at first.
+  const lines = [{ description: 'Supper', unitPrice: 7000, revenueAccountCode: '4000' }]
+  const atZero = await ask('invoices:create', { customerId: 1, issueDate: '2026-03-02', lines, issue: true })
+  await ask('invoices:payment', { invoiceId: atZero, date: '2026-03-12', amount: 3000, depositAccountCode: '1000' })
   await click('Reports')
   await click('Sales tax return')
   await sees('The return agrees with the books.')
   await expect.poll(() => rows('The return')).toContainEqual(['Tax charged', '50.00'])
+  await sees('70.00 of the taxable sales was invoiced at 0%')
   await fill('Basis', 'Cash: counted when the money arrived')
   await sees('Every cent is accounted for.')
   await expect.poll(() => rows('The return')).toContainEqual(['Tax to report', '10.00'])
+  await sees('30.00 of the taxable sales was invoiced at 0%')
+  await ask('invoices:payment', { invoiceId: atZero, date: '2026-03-13', amount: 4000, depositAccountCode: '1000' })
   await press('Escape')
 
   await click('Invoices')

@@ -2,11 +2,13 @@
 import { sumOf } from '../../core/ledger/money'
 import type { SalesTaxReturn } from '../../core/sales/tax/sales-tax'
 import { acct, counted, empty, html, list, type Markup, money, note, panel, percent, sumLine, table } from '../frame'
+import { atZeroNote } from './tax-at-zero'
 import { withoutInvoiceNote } from './tax-without-invoice'
 
 export const accrualReturn = (report: SalesTaxReturn): Markup => {
   const { byRate, creditRows, rows, voidedRows } = report
-  return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)} ${howToPay(report)}
+  return html`${tieBackNote(report)} ${withoutInvoiceNote(report)} ${figures(report)}
+    ${atZeroNote(byRate.find(({ rateBp }) => rateBp === 0)?.taxable ?? 0)} ${howToPay(report)}
     ${byRate.length > 1 && panel('By rate', ratesOf(report))}
     ${creditRows.length > 0 && panel('Credited back in this period', creditsOf(report))}
     ${voidedRows.length > 0 && panel('Voided in this period', voidedOf(report))}

@@ -1,6 +1,8 @@
 /** The sales tax return on the cash basis: tax counts when the customer pays. */
+import { sumOf } from '../../core/ledger/money'
 import type { CashTaxReturn } from '../../core/sales/tax/sales-tax-cash'
 import { html, list, type Markup, money, note, panel, sumLine } from '../frame'
+import { atZeroNote } from './tax-at-zero'
 import { withoutInvoiceNote } from './tax-without-invoice'
 
 export const cashReturn = (report: CashTaxReturn): Markup => {
@@ -25,9 +27,13 @@ export const cashReturn = (report: CashTaxReturn): Markup => {
       ${sumLine('Tax to report', money(totals.tax), 'total')}
     </tbody>
   </table>
+  ${atZeroNote(taxableAtZero(rows) - taxableAtZero(refundRows))}
   ${rows.length ? panel('', invoicesOf(rows)) : html`<p class="dim">No money came in against a taxable invoice in this period.</p>`}
   ${refundRows.length > 0 && panel('Refunded in this period', refundsOf(refundRows))}`
 }
+
+const taxableAtZero = (documents: Pick<CashTaxReturn['rows'][number], 'rateBp' | 'taxable'>[]): number =>
+  sumOf(documents, ({ rateBp, taxable }) => (rateBp === 0 ? taxable : 0))
 
 const refundsOf = (rows: CashTaxReturn['refundRows']): Markup =>
   list({
