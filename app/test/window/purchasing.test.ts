@@ -107,6 +107,10 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   await press('Control+B')
   await fill('Description', 'Power in March')
   await fill('Amount', '88')
+  // That would be taken for the account that pays, and nothing would be an expense.
+  await fill('Account', '1000')
+  await sees('Account: nothing in the list is called “1000”.')
+  await fill('Account', '5000')
   await fill('Vendor', 'Harbour Power')
   await sees('Vendor: nothing in the list is called “Harbour Power”.')
   await click('Vendor')

@@ -2,7 +2,6 @@
 import { lineAmount, sumOf } from '../../core/ledger/money'
 import {
   accountField,
-  accountsOf,
   amountField,
   api,
   CTRL,
@@ -22,7 +21,7 @@ import {
 } from '../frame'
 import { followGoods, goodsField, type Item, unitOf } from './goods'
 import { showOrder } from './order-view'
-import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
+import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
 export async function newOrderForm(): Promise<void> {
   const [vendors, items] = [await vendorsToChoose(), await api('items:list')]
@@ -72,7 +71,7 @@ function newLine(goods: Item[], account: string | null) {
     itemCode,
     description: textField('What', '', { placeholder: 'Timber, 4x2' }),
     accountCode: optional(
-      accountField('Account', account, accountsOf('expense', 'asset'), {
+      accountField('Account', account, boughtFor(['expense', 'asset']), {
         disabled: () => Boolean(itemCode?.valueIfAny),
       }),
     ),

@@ -1,7 +1,6 @@
 /** The dialog for a credit note from a vendor. */
 import {
   accountField,
-  accountsOf,
   actions,
   amountField,
   api,
@@ -16,7 +15,7 @@ import {
   typedLines,
 } from '../frame'
 import { showVendorCredit } from './vendor-credit-view'
-import { followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
+import { boughtFor, followVendor, usualAccount, vendorField, vendorsToChoose } from './vendors'
 
 export async function vendorCreditForm(): Promise<void> {
   const vendors = await vendorsToChoose()
@@ -35,7 +34,7 @@ export async function vendorCreditForm(): Promise<void> {
       accountCode: accountField(
         'Put it back to',
         usualAccount(typed.vendorId, vendors),
-        accountsOf('expense', 'asset'),
+        boughtFor(['expense', 'asset']),
       ),
       amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
     }),

@@ -1,5 +1,7 @@
 /** The field for choosing a vendor, their usual account, and the dialog that adds one. */
 import type { Answer } from '../../api'
+import type { AccountType } from '../../core/ledger/accounts'
+import type { Duty } from '../../core/ledger/seed-coa'
 import {
   accountsOf,
   actions,
@@ -27,9 +29,14 @@ export const vendorsToChoose = () => partiesToChoose(VENDORS)
 export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor') =>
   partyField(caption, VENDORS, vendors)
 
-/** The accounts that a purchase can go to. */
-export const boughtFor = () =>
-  accountsOf('expense', 'asset', 'liability').filter(({ does }) => !does.includes('payables'))
+/**
+ * The accounts that a purchase can go to. None of them holds money: people would take it for the account that they pay
+ * from.
+ */
+export const boughtFor = (types: AccountType[] = ['expense', 'asset', 'liability']) =>
+  accountsOf(...types).filter(({ cash_like, does }) => !cash_like && !does.some((duty) => NOT_BOUGHT.includes(duty)))
+
+const NOT_BOUGHT: Duty[] = ['payables', 'undeposited', 'cardClearing']
 
 /**
  * Fills in the vendor's usual account on the lines whenever another vendor is chosen. Lines that the person has changed
