@@ -3,19 +3,39 @@ import { byCode } from './choice-fields'
 import type { Choice } from './field'
 import { accountFor, plainName } from './state'
 
-/** What the names are about that only bookkeepers use. */
-const ABOUT: Record<string, string> = {
-  'Cost of Goods Sold': 'goods, ingredients and materials',
-  "Owner's Capital": 'what you put in yourself',
-  "Owner's Draw": 'what you take out for yourself',
-  'Loans Payable': 'a loan that comes in or is paid back',
+/** Whether money comes in or goes out. */
+export type Way = 'in' | 'out'
+
+interface PlainWords extends Partial<Record<Way, string>> {
+  /** What the account is about, where only bookkeepers know its name. It is shown beside that. */
+  about?: string
+  /** Further words by which it is found. Those of one way find it only where money may go that way. */
+  also?: string
 }
 
-export const accountChoices = (accounts: readonly { code: string; name: string }[]): Choice<string>[] =>
-  byCode(accounts).map((choice, at) => ({ ...choice, about: ABOUT[accounts[at]?.name ?? ''] }))
+const PLAIN_WORDS: Record<string, PlainWords> = {
+  'Cost of Goods Sold': { about: 'goods, ingredients and materials' },
+  "Owner's Capital": { about: 'what you put in yourself', in: 'my own money' },
+  "Owner's Draw": { about: 'what you take out for yourself', out: 'my own money' },
+  'Loans Payable': { about: 'a loan that comes in or is paid back' },
+  Sales: { in: 'takings from customers' },
+  'Other Income': { in: 'interest' },
+  'Bank Charges': { also: 'fees', out: 'interest' },
+  Utilities: { also: 'electricity power gas water' },
+}
+
+/** With a `way`, the accounts of money that comes in or goes out. */
+export const accountChoices = (accounts: readonly { code: string; name: string }[], way?: Way): Choice<string>[] =>
+  byCode(accounts).map((choice, at) => {
+    const words = PLAIN_WORDS[accounts[at]?.name ?? ''] ?? {}
+    const ofWay = way ? [words[way]] : [words.in, words.out]
+    return { ...choice, about: words.about, alsoFoundBy: [words.also, ...ofWay].join(' ') }
+  })
 
 /** What the list says when none of these accounts matches, such as for "flour". */
-export const noneOf = (accounts: readonly Choice<string>[]) => (): string =>
-  accounts.some(({ value }) => value === accountFor('costOfSales')?.code)
-    ? `Nothing matches. What goes into the things that you sell is ${plainName('costOfSales')}.`
-    : 'Nothing matches'
+export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): string => {
+  const usual = way === 'in' ? 'sales' : 'costOfSales'
+  if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
+  const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
+  return `Nothing matches. ${what} is ${plainName(usual)}.`
+}

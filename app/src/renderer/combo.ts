@@ -1,7 +1,7 @@
 /** A field with a list of choices, which is searched by typing. */
 import { html, type Markup } from '../core/html'
 import type { Duty } from '../core/ledger/seed-coa'
-import { accountChoices, noneOf } from './account-choices'
+import { accountChoices, noneOf, type Way } from './account-choices'
 import { wordsFor } from './choice-fields'
 import { touch } from './dialog'
 import { $$, draw, need } from './dom'
@@ -78,7 +78,7 @@ class ComboField<Value> extends Field<Value> {
     const text = typed.trim().toLowerCase()
     const words = text.split(/\s+/)
     const found = this.choices.filter((choice) => {
-      const searched = `${choice.words} ${choice.about ?? ''}`.toLowerCase()
+      const searched = `${choice.words} ${choice.about ?? ''} ${choice.alsoFoundBy ?? ''}`.toLowerCase()
       return words.every((word) => searched.includes(word))
     })
     const closeness = (choice: Choice<Value>) =>
@@ -153,9 +153,9 @@ export const suggestField = <Value>(caption: string, choices: readonly Choice<Va
   new SuggestField<Value>(caption, choices, null, look)
 
 /** A field for an account, which is found by code or name. Its value is the code. */
-export function accountField(caption: string, code?: string | null, accounts = state.accounts, look?: Look) {
-  const choices = accountChoices(accounts)
-  return comboField(caption, choices, code, { none: noneOf(choices), ...look })
+export function accountField(caption: string, code?: string | null, accounts = state.accounts, look?: Look, way?: Way) {
+  const choices = accountChoices(accounts, way)
+  return comboField(caption, choices, code, { none: noneOf(choices, way), ...look })
 }
 
 /**

@@ -42,6 +42,8 @@ export interface Choice<Value = string | number> {
   code?: string
   /** Further text, which is shown beside the choice and searched too. */
   about?: string
+  /** Words that are searched as well, but not shown. */
+  alsoFoundBy?: string
 }
 
 export abstract class Field<Value> extends Piece {

@@ -64,7 +64,7 @@
 export { counted } from '../core/counted'
 export { today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
-export { accountChoices, noneOf } from './account-choices'
+export { accountChoices, noneOf, type Way } from './account-choices'
 export { api } from './bridge'
 export { button, deed, linky, postWords } from './buttons'
 export { byCode, byId, byName, checkField, selectField } from './choice-fields'
