@@ -276,3 +276,57 @@ test('one sum from the bank that pays two invoices is recorded on both in one st
   await expect.poll(() => ask('import:queue')).toMatchObject({ waiting: 0, ignored: 1 })
   expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 0])
 })
+
+test('plain words find the account that fits the money, and a loan’s interest is split off what the bank has told', async ({
+  program,
+}) => {
+  const { createCompany, click, fill, press, sees, ask, answers } = program
+  await createCompany()
+  const told: [amount: string, words: string, code: string][] = [
+    ['-450,00', 'loan', '2700'],
+    ['-5,00', 'bank fee', '6100'],
+    ['3,20', 'interest', '4900'],
+    ['-7,00', 'interest', '6100'],
+    ['-88,00', 'electricity', '6990'],
+    ['500,00', 'my own money', '3000'],
+    ['-200,00', 'my own money', '3100'],
+  ]
+  const lines = told.map(([amount, , code], place) => `${place + 13}/10/2026;Row ${place + 1} ${code};${amount};`)
+  answers.files = [statement(program, ...lines, '30/10/2026;Market day;90,00;')]
+  await click('Bank and card')
+  await click('Import a statement')
+  await click('Import')
+  await sees('8 rows waiting for review.')
+  for (const [place, [, words]] of told.entries()) {
+    await fill('Account', words)
+    await click('Post')
+    await expect.poll(() => ask('import:queue')).toMatchObject({ waiting: told.length - place })
+  }
+  const posted = (await ask('entries:list')).toReversed()
+  const codes = posted.map(async ({ id }) => (await ask('entries:get', { id }))?.lines.map(({ code }) => code))
+  expect((await Promise.all(codes)).map((of) => of?.find((code) => code !== '1000'))).toEqual(
+    told.map(([, , code]) => code),
+  )
+  await click('Account')
+  await press('Control+A')
+  await program.page.keyboard.type('stall')
+  await sees('Nothing matches. What customers pay you is Sales.')
+
+  await press('Escape')
+  await click('Journal')
+  await click('Row 1 2700')
+  await click('Correct')
+  await fill('Debit', '400', 1)
+  await sees('Out by 50.00')
+  await click('Balance it')
+  await fill('Account', '6100', 2)
+  await press('Control+Enter')
+  await sees('Corrected.')
+  const [newest] = await ask('entries:list', { search: 'Row 1 2700' })
+  const { lines: split } = (await ask('entries:get', { id: newest?.id ?? 0 })) ?? { lines: [] }
+  expect(split.map(({ code, debit_cents, credit_cents }) => [code, debit_cents - credit_cents]).toSorted()).toEqual([
+    ['1000', -45_000],
+    ['2700', 40_000],
+    ['6100', 5000],
+  ])
+})
