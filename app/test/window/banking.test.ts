@@ -94,6 +94,10 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   await click('Import a statement')
   await sees('Did this money come in, or go out?')
   await sees('1 new, 0 already here. Money in, or money out?')
+  // Nothing comes in before that is answered.
+  await press('Control+Enter')
+  await click('It came in')
+  await sees('net 12.50')
   await click('This file writes money leaving the account as a positive number')
   await click('Check it')
   await sees('2026-10-05 to 2026-10-05, net -12.50')
@@ -267,6 +271,7 @@ test('one sum from the bank that pays two invoices is recorded on both in one st
   await click('Bank and card')
   answers.files = [statement(program, '2026-10-12;HOLLIS PROPERTY MGMT;2432.46;')]
   await click('Import a statement')
+  await click('It came in')
   await click('Import')
   await sees('looks like invoices 1001 and 1002, Hollis Property Management')
   await click('Record it')

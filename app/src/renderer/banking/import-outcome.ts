@@ -2,11 +2,13 @@
 import type { Answer } from '../../api'
 import {
   balanceStrip,
+  button,
   type Column,
   card,
   counted,
   type Drawable,
   empty,
+  here,
   html,
   type Markup,
   money,
@@ -16,20 +18,24 @@ import {
 
 export type Preview = Answer<'import:preview'>
 
+/** Takes whether the money went the way that the rows are read now. */
+type SaySide = (isRight: boolean) => Promise<void>
+
 /** The same in a few words, with what the person has to decide. */
-export function newsOf({ counts, otherwise, othersMeanwhile }: Preview): string {
+export function newsOf({ counts, othersMeanwhile }: Preview, isSideOpen: boolean): string {
   const { toImport, alreadyImported, unreadable } = counts
   const found = `${toImport} new, ${alreadyImported} already here${unreadable ? `, ${unreadable} unreadable` : ''}`
-  const questions = [othersMeanwhile > 0 && 'Another account?', otherwise && 'Money in, or money out?'].filter(Boolean)
+  const questions = [othersMeanwhile > 0 && 'Another account?', isSideOpen && 'Money in, or money out?'].filter(Boolean)
   return questions.length ? `${found}. ${questions.join(' ')}` : found
 }
 
 const EXISTING_MAX = 3
 const PROBLEMS_MAX = 6
 
-export function outcomeOf(preview: Preview): Markup {
+/** `saySide` is given where only the person can tell which way the money went. */
+export function outcomeOf(preview: Preview, saySide: SaySide | false): Markup {
   const { counts, range, netCents, sample } = preview
-  return html`${anotherAccount(preview)} ${whichWay(preview)} ${severalAccounts(preview)} ${counts.read > 0 && toHoldAgainstPaper(preview)}
+  return html`${anotherAccount(preview)} ${saySide && whichWay(preview, saySide)} ${severalAccounts(preview)} ${counts.read > 0 && toHoldAgainstPaper(preview)}
     <h3>What would happen</h3>
     ${balanceStrip(
       counts.unreadable ? 'open' : 'ok',
@@ -48,13 +54,25 @@ const anotherAccount = ({ othersMeanwhile, account, statement }: Preview): Drawa
     'warn',
   )
 
-const whichWay = ({ otherwise }: Preview): Drawable =>
-  otherwise &&
-  note(
-    html`<b>Did this money come in, or go out?</b> The file does not say it for sure. Tick or clear the box above, so that
-      the first rows below read as they should.`,
+/** Asks about the first row, since a file may have some of either kind. */
+function whichWay({ sample: [first] }: Preview, saySide: SaySide): Drawable {
+  if (!first) return null
+  const isIn = first.amount > 0
+  return note(
+    html`<b>Did this money come in, or go out?</b> The file does not say it for sure: ${first.date} ${first.description},
+      ${money(Math.abs(first.amount))}. What was bought with a card went out, and the card's own account is chosen above.
+      ${button(
+        'It came in',
+        here(() => saySide(isIn)),
+        'sm',
+      )} ${button(
+        'It went out',
+        here(() => saySide(!isIn)),
+        'sm',
+      )}`,
     'warn',
   )
+}
 
 const severalAccounts = ({ ownAccounts, account }: Preview): Drawable =>
   ownAccounts.length > 1 &&

@@ -63,6 +63,12 @@ export async function importWizard(): Promise<void> {
   /** The latest preview, and the content of the fields at that time. */
   let found: Preview | null = null
   let checked = ''
+  /** Whether the person has said which way the money went, with the box or by answering the question. */
+  let isSideSaid = false
+  typed.flipSign.whenChanged(() => {
+    isSideSaid = true
+  })
+  const isSideOpen = () => Boolean(found?.otherwise) && !isSideSaid
   const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ value }) => value))
   const outcome = part(async () => {
     const [question, fieldsThen] = [asked(), asTyped()]
@@ -70,18 +76,25 @@ export async function importWizard(): Promise<void> {
     found = await api('import:preview', question)
     checked = fieldsThen
     follow()
-    return outcomeOf(found)
+    return outcomeOf(found, isSideOpen() && saySide)
   })
+
+  /** Takes the answer about the rows as they are read now. */
+  function saySide(isRight: boolean): Promise<void> {
+    isSideSaid = true
+    if (!isRight) typed.flipSign.value = !typed.flipSign.value
+    return outcome.refresh()
+  }
 
   await form({
     title: `Import ${file.sourceName}`,
     body: html`<p>${about} Nothing goes into your books from here: imported rows wait for you to say what they are.</p>
       <div class="row2">${typed.accountId} ${beside}</div>
       ${body} ${typed.flipSign} ${outcome}`,
-    hint: live(() => found && (checked === asTyped() ? newsOf(found) : 'changed since it was checked')),
+    hint: live(() => found && (checked === asTyped() ? newsOf(found, isSideOpen()) : 'changed since it was checked')),
     beside: () => button('Check it', here(outcome.refresh)),
     yes: 'Import',
-    isReady: () => Boolean(found?.counts.toImport) && checked === asTyped(),
+    isReady: () => Boolean(found?.counts.toImport) && checked === asTyped() && !isSideOpen(),
     submit: () => api('import:commit', asked()),
     done: ({ imported, skipped }) =>
       `${counted(imported, 'row')} waiting for review${skipped ? `, ${skipped} already here` : ''}.`,
