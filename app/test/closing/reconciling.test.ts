@@ -326,14 +326,40 @@ test('a check from before the books began is named as a reason, and can be ticke
 })
 
 test.each([
-  ['the opening balance was typed', '2026-03-05', 10_000, 9100, 10_000],
-  ['every line is ticked, and money is left over', '2026-03-05', 0, 9100, 10_000],
-  ['nothing is missing', '2026-03-05', 0, -900, null],
-  ['the books go further back than the statement', '2026-02-20', 10_000, 10_000, null],
-])('a first statement tells what the books lack: %s', (_, date, openingCents, closingCents, missing) => {
-  move(-900, date)
+  ['the opening balance was typed', '2026-03-05', -900, 10_000, 9100, 10_000],
+  ['every line is ticked, and money is left over', '2026-03-05', -900, 0, 9100, 10_000],
+  ['nothing is missing', '2026-03-05', -900, 0, -900, null],
+  ['the books have it from what came in before', '2026-01-20', 10_000, 10_000, 10_000, null],
+  ['the books go further back, but only with a check', '2026-02-20', -900, 10_000, 10_000, 10_000],
+])('a first statement tells what the books lack: %s', (_, date, cents, openingCents, closingCents, missing) => {
+  move(cents, date)
   const id = start(closingCents, { openingCents })
   if (date.startsWith('2026-03')) tick(id, 0)
   const began = { account_id: idOf('1000'), began_on: '2026-02-28', began_cents: missing }
-  expect(reconciliationStatus(db, id).beginning).toEqual(missing && began)
+  expect(reconciliationStatus(db, id).beginning).toEqual(missing && expect.objectContaining(began))
+})
+
+test('the beginning is what the file tells, and not what is left over where the books have a payment later', () => {
+  const accountId = idOf('1000')
+  post(db, '2026-10-28', ['2000', '1000'], 61_000)
+  post(db, '2026-12-31', ['2000', '1000'], 9520)
+  const rows = [
+    { date: '2026-11-18', description: 'ACH DEBIT CITY POWER', amount: -9520 },
+    { date: '2026-11-20', description: 'CHECK 2045', amount: -61_000 },
+  ].map((row) => ({ ...row, reference: '' }))
+  const statement = { accountId, statementDate: '2026-11-30', openingCents: 0, closingCents: 929_480 }
+  commitImport(db, { accountId, rows, sourceName: 'november.csv', fileSha: 'f0', beganCents: 1_000_000 })
+  ignoreBankRow(db, { rowId: 1, reason: 'Paid', entryId: 2 })
+  ignoreBankRow(db, { rowId: 2, reason: 'Paid', entryId: 1 })
+  const november = startReconciliation(db, statement)
+  tick(november, 0)
+  const began = { began_on: '2026-11-17', began_cents: 1_000_000, lacking_cents: 1_000_000, enter_on: '2026-10-27' }
+  expect(reconciliationStatus(db, november)).toMatchObject({ difference: 990_480, beginning: began })
+  // A file without balances leaves only the difference, and what the bank has told besides.
+  db.exec('UPDATE import_batches SET began_cents = NULL')
+  expect(reconciliationStatus(db, november).beginning).toMatchObject({ began_cents: 1_000_000 })
+  post(db, '2026-10-27', ['1000', '3000'], 1_000_000)
+  tick(november, 0)
+  expect(reconciliationStatus(db, november)).toMatchObject({ difference: -9520, beginning: null })
+  expect(findDifference(db, november).findings).toMatchObject([{ kind: 'dated_later' }])
 })

@@ -92,5 +92,8 @@ async function correct(entry: NonNullable<Answer<'entries:get'>>, close: Close):
   const lines = entry.lines.map((line) => ({ ...line, isTold: told_on.includes(line.account_id) }))
   if (!(await mayCorrect(entry))) return
   // Closes the sheet with the old entry; the journal shows the new one.
-  if (await entryForm({ date: mendOn, memo, lines, correctingId: id, isOpen: mendOn === entry_date })) close()
+  if (
+    await entryForm({ date: mendOn, memo, lines, correctingId: id, reverseOn: mendOn === entry_date ? mendOn : null })
+  )
+    close()
 }
