@@ -47,7 +47,8 @@ export const happenings: RoomDays['happenings'] = {
       const [itemCode, date] = [by.pick(ITEMS), by.day()]
       const countedMilli = by.pick([0, by.below(9000)])
       const unitCost = by.pick([null, by.below(900)])
-      const last = () => value<number>(db, `SELECT MAX(id) FROM stock_moves m WHERE ${standsAsCount('m')}`) ?? 0
+      const ownCounts = `SELECT MAX(id) FROM stock_moves m WHERE recorded_with IS NULL AND ${standsAsCount('m')}`
+      const last = () => value<number>(db, ownCounts) ?? 0
       const before = last()
       adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost })
       const { onHand, value: worth } = stockOf(db, itemCode, date)

@@ -38,6 +38,10 @@ export interface StockMove {
   was_counted: 0 | 1 | null
   /** The first of the movements that were recorded together, on all others. */
   recorded_with: number | null
+  /** 1 for a count of all that was there, and 0 for goods that were only written off, or added. Older ones have none. */
+  counts_all: 0 | 1 | null
+  /** The movement of an earlier count, typed later, that this one makes up for. */
+  makes_up_for: number | null
 }
 
 type Origin =
@@ -52,6 +56,8 @@ type Origin =
   | 'receipt_id'
   | 'was_counted'
   | 'recorded_with'
+  | 'counts_all'
+  | 'makes_up_for'
 
 /** The fields for the document, location and lot may be left out. */
 export type NewMove = Omit<StockMove, 'id' | 'created_at' | Origin> & Partial<Pick<StockMove, Origin>>
@@ -62,18 +68,41 @@ export const recordMove = (db: Books, move: NewMove): number => insert(db, 'stoc
 export const leftOfCount = (m: string, what: 'qty_milli' | 'value_cents'): string => `(${m}.${what} + IFNULL((
   SELECT SUM(${what}) FROM stock_moves WHERE item_id = ${m}.item_id AND takes_back = ${m}.id), 0))`
 
-/** Whether a movement `m` belongs to a count that is not void, in SQL. What goods cost later is no count. */
-export const standsAsCount = (m: string): string => `(
-  ${m}.kind IN ('adjust', 'receipt') AND ${m}.qty_milli <> 0 AND ${m}.is_transfer IS NOT 1
-  AND COALESCE(${m}.bill_id, ${m}.invoice_id, ${m}.build_id, ${m}.takes_back) IS NULL
-  AND ${leftOfCount(m, 'qty_milli')} <> 0)`
+/**
+ * Whether a movement `m` is what a count has found, in SQL. One that agreed with the books has a movement of 0. What goods
+ * cost later is no count.
+ */
+const isOfCount = (m: string): string => `(
+  ${m}.kind IN ('adjust', 'receipt') AND (${m}.qty_milli <> 0 OR ${m}.counts_all = 1) AND ${m}.is_transfer IS NOT 1
+  AND COALESCE(${m}.bill_id, ${m}.invoice_id, ${m}.build_id, ${m}.takes_back) IS NULL)`
 
-/** What only the movements `m` of one count have in common, in SQL. Older versions noted no more than their entry. */
-export const countOf = (m: string): string => `IFNULL(-${m}.entry_id, IFNULL(${m}.recorded_with, ${m}.id))`
+/** Whether the count of a movement `m` is void, in SQL. */
+export const isVoidCount = (m: string): string => `EXISTS (
+  SELECT 1 FROM stock_moves WHERE item_id = ${m}.item_id AND takes_back = ${m}.id AND receipt_id IS NULL)`
 
-/** The day of an item's last movement. */
+/** Whether a movement `m` belongs to a count that is not void, and has not given way as a whole, in SQL. */
+export const standsAsCount = (m: string): string => `(${isOfCount(m)}
+  AND (${leftOfCount(m, 'qty_milli')} <> 0 OR (${m}.qty_milli = 0 AND NOT ${isVoidCount(m)})))`
+
+/** Whether a movement `m` is the first of a count that says all that was there, in SQL, also if that gave way to a bill. */
+export const saysAll = (m: string): string =>
+  `(${isOfCount(m)} AND ${m}.recorded_with IS NULL AND ${m}.counts_all IS NOT 0 AND NOT ${isVoidCount(m)})`
+
+/**
+ * What only the movements `m` of one count have in common, in SQL. Older versions noted no more than their entry, so that of
+ * the first one counts.
+ */
+export const countOf = (m: string): string => `IIF(${m}.recorded_with IS NULL, IFNULL(-${m}.entry_id, ${m}.id),
+  IFNULL((SELECT -entry_id FROM stock_moves WHERE id = ${m}.recorded_with), ${m}.recorded_with))`
+
+/** The last day on which some of an item moved, or its cost changed. */
 export const lastMoveOn = (db: Books, itemId: number): string =>
-  value(db, 'SELECT MAX(moved_on) FROM stock_moves WHERE item_id = ?', itemId) ?? ''
+  value(
+    db,
+    `SELECT moved_on FROM stock_moves WHERE item_id = ? AND (qty_milli <> 0 OR value_cents <> 0)
+     ORDER BY moved_on DESC LIMIT 1`,
+    itemId,
+  ) ?? ''
 
 /**
  * Marks the transfers of older versions, which recorded nothing but two movements that follow each other: first out, and

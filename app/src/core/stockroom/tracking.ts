@@ -30,7 +30,9 @@ export function trackItem(db: Books, { itemCode, inventoryCode, cogsCode }: Trac
  */
 export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true {
   const item = existingItem(db, itemCode)
-  if (value(db, 'SELECT 1 FROM stock_moves WHERE item_id = ? LIMIT 1', item.id) !== null) {
+  // A count of nothing has moved nothing.
+  const moved = 'SELECT 1 FROM stock_moves WHERE item_id = ? AND (qty_milli <> 0 OR value_cents <> 0) LIMIT 1'
+  if (value(db, moved, item.id) !== null) {
     throw new Error(`${item.code} has stock movements, so its stock stays counted.`)
   }
   const draft = row<{ vendor: string; reference: string; date: string }>(

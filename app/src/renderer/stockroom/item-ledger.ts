@@ -37,12 +37,12 @@ const KINDS: Record<string, string> = {
 
 /** The kind of a movement in a word. */
 function whatHappened(move: Move): string {
-  const { kind, is_transfer, takes_back, receipt_id, build_id, invoice_id, note, qty_milli } = move
+  const { kind, is_transfer, takes_back, receipt_id, build_id, invoice_id, note, qty_milli, counts_all } = move
   if (is_transfer) return 'moved'
   if (receipt_id !== null) return qty_milli < 0 ? 'counted before' : 'counted again'
   if (takes_back !== null) return 'voided'
   if (qty_milli === 0 && invoice_id !== null) return 'cost of sale'
-  if (qty_milli === 0 && build_id === null) return 'corrected'
+  if (qty_milli === 0 && build_id === null && !counts_all) return 'corrected'
   if (kind === 'return' && qty_milli < 0) return 'voided'
   if (build_id === null) return KINDS[kind] ?? kind
   if (note === `unbuild ${build_id}`) return 'taken apart'

@@ -1,4 +1,4 @@
-/** Voids a count that was a mistake, such as a wrong figure, as if nobody had counted. */
+/** Voids a count that was a mistake, such as a wrong figure, as if nobody had counted. Later counts hold. */
 import { laterOf } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type Books, row, rows, transact } from '../../ledger/books'
@@ -9,6 +9,7 @@ import { existingItemById } from '../items'
 import { countOf, type StockMove, standsAsCount } from '../moves'
 import { reverseMoves } from '../moving-goods'
 import { getItemStock, type ItemStock } from '../stock'
+import { foundBy, holdNextCount, madeUpFor } from './holding'
 
 /** Voids the count that a movement belongs to, and gives what the books then have of the item. */
 export function voidCount(db: Books, { moveId }: { moveId: number }): Pick<ItemStock, 'onHand' | 'value'> {
@@ -19,12 +20,15 @@ export function voidCount(db: Books, { moveId }: { moveId: number }): Pick<ItemS
 
   return transact(db, () => {
     const date = mendingDay(db, countedOn)
-    reverseMoves(
+    const because = `${name} is void`
+    const standing = standingMoves(db, count)
+    const madeUp = madeUpFor(db, standing)
+    const found = foundBy(
       db,
-      withReversals(db, standingMoves(db, count), { date, memo: `Void ${name}` }),
-      date,
-      `${name} is void`,
+      standing.filter(({ id }) => !madeUp.some((move) => move.makes_up_for === id)),
     )
+    const reversed = withReversals(db, [...standing, ...madeUp], { date, memo: `Void ${name}` })
+    reverseMoves(db, reversed, date, because, () => holdNextCount(db, found, { date, because }))
     const { onHand, value } = getItemStock(db, itemId) as ItemStock
     return { onHand, value }
   })
