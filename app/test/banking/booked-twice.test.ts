@@ -427,6 +427,21 @@ test('closing lists what nobody has decided about', async () => {
   expect(await open()).toEqual([])
 })
 
+test.each([
+  ['entries:unite', /: “Rent” of 2026-05-04 was taken back. .* reverse entry 4 /],
+  ['entries:keepBoth', /: both stay in the books/],
+])('whoever answers after somebody who has chosen %s is told what was done', async (first, done) => {
+  const earlierIds = [await typed('2026-05-04', 'Rent')]
+  const [{ entryId }] = (await payBill('2026-05-04')) as [BookedTwice]
+  await call(first, { entryId, earlierIds })
+  const balance = balanceOf('1000')
+  for (const second of ['entries:unite', 'entries:keepBoth']) {
+    const reply = await api.handle(second, { entryId, earlierIds })
+    expect(reply).toMatchObject({ ok: false, error: expect.stringMatching(done), changed: {} })
+  }
+  expect(balanceOf('1000')).toBe(balance)
+})
+
 test('each call is asked about its own entries', async () => {
   await typed('2026-05-04', 'Rent')
   await typed('2026-05-04', 'Power', 9_000)

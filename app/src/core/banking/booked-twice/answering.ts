@@ -1,8 +1,9 @@
 /** What a person says about money that the books seem to have twice. */
 import { linkDocument } from '../../documents/attaching'
 import { idFrom, listFrom } from '../../input'
-import { type Books, change, insert, rows, transact } from '../../ledger/books'
-import { existingEntry, postOnDay, standInFor } from '../../ledger/journal'
+import { type Books, change, insert, rows, transact, value } from '../../ledger/books'
+import { existingEntry, getEntry, postOnDay, reversalOf, standInFor } from '../../ledger/journal'
+import { standingFor } from '../../ledger/replacements'
 import type { BankRow } from '../bank-rows'
 import { ignoreBankRow, waitAgain } from '../deciding'
 import { isBookedIn } from '../matching/entries'
@@ -31,6 +32,19 @@ export const uniteEntries = (db: Books, { entryId, earlierIds }: SameMoney): tru
     for (const id of asked) standIn(db, stays, id)
     return true
   })
+
+/** What somebody else has answered meanwhile; null while the question is open. */
+export function answeredMeanwhile(db: Books, { entryId, earlierIds }: Partial<SameMoney>): string | null {
+  const asked = [...(earlierIds ?? []), entryId].map((id) => getEntry(db, Number(id)))
+  const gone = asked.find((entry) => entry && standingFor(db, entry.id) === null)
+  if (gone) {
+    return `This was answered meanwhile: “${gone.memo || 'no memo'}” of ${gone.entry_date} was taken back. If both were right, reverse entry ${reversalOf(db, gone.id)} in the journal, which took it back.`
+  }
+  const isKept = value(db, 'SELECT 1 FROM kept_entries WHERE entry_id = ?', Number(entryId))
+  return isKept
+    ? 'This was answered meanwhile: both stay in the books. If they are the same money, reverse one of them in the journal.'
+    : null
+}
 
 /** Moves an entry to an earlier day, and gives its new id. What went to the bank on a deposit was paid by then too. */
 function moveTo(db: Books, entryId: number, day: string): number {
