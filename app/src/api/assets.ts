@@ -1,5 +1,6 @@
 /** The operations of fixed assets. */
 import { existingAsset, getAsset, listAssets } from '../core/assets/assets'
+import { wornBefore } from '../core/assets/before-these-books'
 import { countByHand, coveredByHand } from '../core/assets/by-hand'
 import { dueDepreciation, postDepreciation } from '../core/assets/depreciation'
 import { chargeAndDispose, disposeAsset } from '../core/assets/disposing'
@@ -12,6 +13,7 @@ import { type ById, onBooks } from './engine'
 export const assets = {
   'assets:list': onBooks(listAssets),
   'assets:get': onBooks((db, { id }: ById) => getAsset(db, id)),
+  'assets:wornBefore': onBooks(wornBefore),
   'assets:create': onBooks(createAsset),
   'assets:schedule': onBooks((db, { id }: ById) => depreciationSchedule(existingAsset(db, id))),
   'assets:due': onBooks(dueDepreciation),

@@ -1,4 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
+import { wornBefore } from '../../src/core/assets/before-these-books'
+import { dueDepreciation } from '../../src/core/assets/depreciation'
+import { createAsset } from '../../src/core/assets/recording'
+import { assetRegister } from '../../src/core/assets/register'
 import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer, listCustomers } from '../../src/core/customers/customers'
 import { changeAccount } from '../../src/core/ledger/account-changing'
@@ -460,6 +464,35 @@ test('credits of the old books can be used here, and nobody owes more than befor
   // What Ben has paid ahead was received, though nothing is sold for it yet.
   const untilCutover = { from: '2026-01-01', to: CUTOVER }
   expect(incomeStatementCash(db, untilCutover)).toMatchObject({ totalRevenue: 27_000, totalExpenses: 0 })
+})
+
+test('a van goes on wearing out where the old books have left off, on the account that is named after its own', () => {
+  const trialBalance = `Account,Debit,Credit
+    Checking,"1,000.00",
+    1500 Vehicles,"28,000.00",
+    1510 Accumulated depreciation - Vehicles,,"9,333.33"
+    1520 Tools and equipment,"12,000.00",
+    1530 Accumulated depreciation - Tools,,"4,000.00"
+    Capital,,"27,666.67"`
+  applyPlan(db, planOf({ trialBalance }, { cutover: '2026-10-31' }))
+  const van = { acquiredDate: '2025-03-01', cost: 2_800_000, assetCode: '1500' }
+  const before = { accumCode: '1510', chargedThrough: '2026-10-31', charged: 933_333 }
+  expect(wornBefore(db, van)).toEqual(before)
+  createAsset(db, { name: 'Van', lifeMonths: 60, ...van, ...before })
+  const due = dueDepreciation(db, { asOf: '2026-12-31' })
+  expect(due.map(({ periodEnd, amount }) => [periodEnd, amount])).toEqual([
+    ['2026-11-30', 46_667],
+    ['2026-12-31', 46_667],
+  ])
+  expect(assetRegister(db, { asOf: '2026-10-31' })).toMatchObject({ agrees: true })
+
+  // Of two tools for 12,000.00, nobody can say how far the first has worn out. What is left is for the second.
+  const saw = { acquiredDate: '2025-01-10', cost: 700_000, assetCode: '1520' }
+  expect(wornBefore(db, saw)).toEqual({ accumCode: '1530', chargedThrough: '2026-10-31', charged: null })
+  createAsset(db, { name: 'Saw', lifeMonths: 60, ...saw, chargedThrough: '2026-10-31', charged: 250_000 })
+  expect(wornBefore(db, { ...saw, cost: 500_000 })).toMatchObject({ charged: 150_000 })
+  const newer = { accumCode: '1530', chargedThrough: null, charged: null }
+  expect(wornBefore(db, { ...saw, acquiredDate: '2026-11-02' })).toEqual(newer)
 })
 
 test('the report of what customers owe is not taken for that of what vendors are owed without a word', () => {

@@ -87,12 +87,15 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
 test('the trial balance says of which day it is, and where no word tells what customers owe, the account is chosen', async ({
   program,
 }) => {
-  const { click, fill, press, sees, ask, answers, home } = program
+  const { click, fill, press, sees, rows, ask, answers, home } = program
   await program.createCompany()
   await click('Chart of accounts')
   await click('From QuickBooks')
   const files = [
-    ['balances.csv', 'As of March 31 2026,,\nAccount,Debit,Credit\nBank,600,\nKunden,800,\nCapital,,1400'],
+    [
+      'balances.csv',
+      'As of March 31 2026,,\nAccount,Debit,Credit\nBank,600,\nKunden,800,\nVans,9000,\nAccumulated depreciation,,2900\nCapital,,7500',
+    ],
     ['invoices.csv', 'Type,Date,Num,Name,Open Balance\nInvoice,03/01/2026,7,Ann,800'],
   ] as const
   for (const [slot, [name, text]] of files.entries()) {
@@ -119,6 +122,17 @@ test('the trial balance says of which day it is, and where no word tells what cu
   await click('Import')
   await sees('Imported.')
   expect((await ask('accounts:list')).find(({ name }) => name === 'Kunden')?.does).toEqual(['receivables'])
+
+  // What the old books have charged is filled in, and not due again.
+  await click('Fixed assets')
+  await click('Record an asset')
+  await fill('What it is', 'Van')
+  await fill('When you got it', '4/1/25')
+  await fill('What it cost', '9,000')
+  await click('Record it')
+  await expect
+    .poll(() => rows('The register'))
+    .toContainEqual(['Van', '2025-04-01', 'straight line', '9,000.00', '2,900.00', '6,100.00', expect.any(String)])
 })
 
 test('a company that was imported long ago is told once which postings go to other accounts now', async ({

@@ -134,7 +134,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['recurring', 'write', 'create post skip active delete'],
     ['budgets', 'read', 'list lines vsActual'],
     ['budgets', 'write', 'create delete setLine setYear copy'],
-    ['assets', 'read', 'list get schedule due byHand'],
+    ['assets', 'read', 'list get schedule due byHand wornBefore'],
     ['assets', 'write', 'create depreciate countByHand dispose chargeAndDispose void'],
     ['assets', 'write', 'register', 'only reads'],
     ['stock', 'read', 'list check ledger method layers fifo roomCheck firstCounts perhapsTwice'],

@@ -4,6 +4,7 @@ import { type AccountType, accountByCode } from '../ledger/accounts'
 import { type Books, insert, transact } from '../ledger/books'
 import { accountFor } from '../ledger/own-accounts'
 import { type DepreciationMethod, METHODS } from './assets'
+import { wearingOf } from './before-these-books'
 import { accumulatedAt, addMonthEnd, type Depreciable, monthEndsBetween } from './schedule'
 
 export interface NewAsset {
@@ -47,15 +48,17 @@ export function createAsset(db: Books, asset: NewAsset): number {
         : null,
   }
   const before = chargedBefore(plan, asset)
+  const assetCode = asset.assetCode ?? accountFor(db, 'equipment').code
   const row = {
     name,
     description: textOf(asset.description),
     ...plan,
     ...before,
-    asset_account_id: chargedTo(db, asset.assetCode ?? accountFor(db, 'equipment').code, 'the asset', 'asset'),
+    asset_account_id: chargedTo(db, assetCode, 'the asset', 'asset'),
     accum_account_id: chargedTo(
       db,
-      asset.accumCode ?? accountFor(db, 'accumulatedDepreciation').code,
+      asset.accumCode ??
+        (wearingOf(db, accountByCode(db, assetCode)) ?? accountFor(db, 'accumulatedDepreciation')).code,
       'accumulated depreciation',
       'asset',
     ),

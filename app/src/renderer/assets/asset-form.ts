@@ -5,6 +5,7 @@ import {
   amountField,
   api,
   dateField,
+  type Field,
   form,
   html,
   note,
@@ -44,6 +45,7 @@ export async function assetForm(mistaken?: AssetView): Promise<void> {
     ),
     charged: optional(amountField('Charged by then', null, { placeholder: 'as the schedule has it' })),
   }
+  const filledIn = fillIn({ ...typed, ...before }, mistaken !== undefined)
   const isBy = (method: string) => typed.method.value === method
   const lifeMonths = numberField('Useful life, in months', mistaken?.life_months ?? 36, {
     hidden: () => !isBy('straight_line'),
@@ -65,15 +67,64 @@ export async function assetForm(mistaken?: AssetView): Promise<void> {
         'This records the asset; it does not post anything. The purchase was already posted when you paid for it or entered the bill.',
       )}`,
     yes: 'Record it',
-    submit: () =>
-      api('assets:create', {
+    async submit() {
+      await filledIn()
+      return api('assets:create', {
         ...read(typed),
         ...read(before),
         // A hidden field may be invalid, so its value is not read.
         lifeMonths: isBy('straight_line') ? lifeMonths.value : null,
         rateBp: isBy('declining_balance') ? rateBp.value : null,
-      }),
+      })
+    },
     done: 'Recorded. Its schedule is on the screen behind.',
   })
+}
+interface Filled {
+  acquiredDate: Field<string>
+  cost: Field<number>
+  assetCode: Field<string | null>
+  accumCode: Field<string | null>
+  chargedThrough: Field<string | null>
+  charged: Field<number | null>
+}
+
+/**
+ * Fills in what the books know of the asset from its other fields, wherever nobody has typed something else. Gives a
+ * function that waits until that is done.
+ */
+function fillIn(fields: Filled, keepsAccount: boolean): () => Promise<void> {
+  const { acquiredDate, cost, assetCode } = fields
+  const filling = <Value>(field: Field<Value | null>, held = '') => {
+    let filledIn = held
+    return (value: Value | null) => {
+      if (field.held !== filledIn) return
+      field.value = value
+      filledIn = field.held
+    }
+  }
+  const fill = {
+    accumCode: filling(fields.accumCode, keepsAccount ? '' : fields.accumCode.held),
+    chargedThrough: filling(fields.chargedThrough),
+    charged: filling(fields.charged),
+  }
+  async function ask(): Promise<void> {
+    const found = await api('assets:wornBefore', {
+      acquiredDate: acquiredDate.valueIfAny,
+      cost: cost.valueIfAny,
+      assetCode: assetCode.valueIfAny,
+    })
+    fill.accumCode(found.accumCode)
+    fill.chargedThrough(found.chargedThrough)
+    fill.charged(found.charged)
+  }
+  let asked = ask()
+  for (const field of [acquiredDate, cost, assetCode]) {
+    field.whenChanged(() => {
+      asked = ask()
+      return asked
+    })
+  }
+  return () => asked
 }
 assetForm.comesTo = 'assets:create' as const

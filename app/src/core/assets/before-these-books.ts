@@ -1,0 +1,85 @@
+/**
+ * Proposes how an asset that the company brought over from another program goes on here: on which account it has worn
+ * out, and how far. Otherwise what the old books have charged would be charged again.
+ */
+import { isDay } from '../dates'
+import { type AccountRow, accountByCode, listAccounts } from '../ledger/accounts'
+import type { Books } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { openedOn, openingBalance } from '../ledger/opening-balances'
+import { accountIfAny } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
+import { listAssets } from './assets'
+import { monthEndsBetween } from './schedule'
+
+export interface AssetAsked {
+  acquiredDate?: string | null
+  cost?: number | null
+  assetCode?: string | null
+}
+
+export interface WornBefore {
+  /** The account on which it wears out. */
+  accumCode: string | null
+  /** The day on which the old books end; null if the asset is newer, or the company began here. */
+  chargedThrough: string | null
+  /** What they had charged for it, in cents; null if that is not clear. */
+  charged: number | null
+}
+
+export function wornBefore(db: Books, { acquiredDate, cost, assetCode }: AssetAsked): WornBefore {
+  const wearing = wearingOf(db, accountByCode(db, assetCode ?? ''))
+  const until = openedOn(db)?.date
+  const isOlder = until !== undefined && isDay(acquiredDate) && monthEndsBetween(acquiredDate, until) > 0
+  return {
+    accumCode: wearing?.code ?? null,
+    chargedThrough: isOlder ? until : null,
+    charged: isOlder && wearing ? chargedFor(db, wearing, cost ?? 0) : null,
+  }
+}
+
+/** The account on which the things of another one wear out: the one that is named after it, or else the company's own. */
+export function wearingOf(db: Books, asset: AccountRow | null): AccountRow | null {
+  const words = new Set(ownWords(asset?.name ?? ''))
+  const shared = ({ name }: AccountRow) => ownWords(name).filter((word) => words.has(word)).length
+  const [nearest] = listAccounts(db)
+    .filter((account) => isWearing(account) && shared(account) > 0)
+    .sort((one, other) => shared(other) - shared(one))
+  return nearest ?? accountIfAny(db, 'accumulatedDepreciation')
+}
+
+const isWearing = ({ type, name }: AccountRow): boolean => type === 'asset' && /\baccum|depreciation/i.test(name)
+
+/** What sets an account apart from others of its kind: "vehicle" in "Accumulated depreciation - Vehicles". */
+const ownWords = (name: string): string[] =>
+  name
+    .toLowerCase()
+    .split(/\P{L}+/u)
+    .map((word) => word.replace(/s$/, ''))
+    .filter((word) => word && !COMMON.test(word))
+
+const COMMON = /^(accum\w*|depr?|depreciation|fixed|asset|original|cost|and|of|the|on|at|les)$/
+
+/**
+ * What the old books had charged for a thing. It is clear only if all that is left on the accounts which wear out there
+ * has cost as much as this.
+ */
+function chargedFor(db: Books, wearing: AccountRow, cost: number): number | null {
+  const worn = listAccounts(db).filter(
+    (account) =>
+      account.type === 'asset' &&
+      !account.cash_like &&
+      !isWearing(account) &&
+      wearingOf(db, account)?.id === wearing.id,
+  )
+  const recorded = listAssets(db).filter((asset) => asset.accum_account_id === wearing.id && asset.charged_through)
+  const broughtIn = (accounts: AccountRow[]) =>
+    openingBalance(
+      db,
+      accounts.map(({ id }) => id),
+      LAST_DATE,
+    )
+  const leftOfCost = broughtIn(worn) - sumOf(recorded, ({ cost_cents }) => cost_cents)
+  const charged = -broughtIn([wearing]) - sumOf(recorded, ({ charged_cents }) => charged_cents ?? 0)
+  return leftOfCost === cost && charged >= 0 && charged <= cost ? charged : null
+}
