@@ -30,11 +30,13 @@ export const vendorField = (vendors: Answer<'vendors:list'>, caption = 'Vendor')
   partyField(caption, VENDORS, vendors)
 
 /**
- * The accounts that a purchase can go to. None of them holds money: people would take it for the account that they pay
- * from.
+ * The accounts that a purchase can go to, the expenses first. None of them holds money: people would take it for the
+ * account that they pay from.
  */
 export const boughtFor = (types: AccountType[] = ['expense', 'asset', 'liability']) =>
-  accountsOf(...types).filter(({ cash_like, does }) => !cash_like && !does.some((duty) => NOT_BOUGHT.includes(duty)))
+  types
+    .flatMap((type) => accountsOf(type))
+    .filter(({ cash_like, does }) => !cash_like && !does.some((duty) => NOT_BOUGHT.includes(duty)))
 
 const NOT_BOUGHT: Duty[] = ['payables', 'undeposited', 'cardClearing']
 
