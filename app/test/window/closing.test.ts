@@ -167,6 +167,30 @@ test('money from the beginning that was entered for today is dated back in two p
   }
 })
 
+test('a card that was never reconciled is named before its month is closed', async ({ program }) => {
+  const { click, fill, press, sees, answers, home, ask } = program
+  await program.createCompany()
+  await click('enter that yourself')
+  await fill('Date', '2026-09-30')
+  await fill('Debit', '8500')
+  await press('Control+Enter')
+  await sees('Posted.')
+  expect(await ask('reports:trialBalance', { to: '2026-09-30' })).toMatchObject({ totalDebit: 850_000 })
+  answers.files = [join(home, 'card.csv')]
+  writeFileSync(join(home, 'card.csv'), 'Date,Shop,Amount\n10/05/2026,SHELL OIL,60.00\n10/22/2026,OLIVE CAFE,34.50\n')
+  await click('Bank and card')
+  await click('Import a statement')
+  await fill('Which account is this a statement for', '2100 Credit Card Payable')
+  await click('Check it')
+  await click('It went out')
+  await click('Import')
+  await sees('2 rows waiting for review.')
+  await click('Close the books')
+  await fill('Or a date of your own', '2026-10-31')
+  await click('Check this period')
+  await sees('2100 Credit Card Payable, never reconciled')
+})
+
 test('what recurs is set up, and posted, skipped, paused and deleted', async ({ program }) => {
   const { click, fill, press, sees, hides, rows, ask } = program
   await program.createCompany()

@@ -27,6 +27,7 @@ import { countedTwice } from './counted-twice'
 import { lockedOut } from './locked-out'
 import { missingBeginnings } from './missing-beginnings'
 import { reconcileAccount } from './reconcile'
+import { unchecked } from './unchecked'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
 import { unsettled } from './unsettled'
 
@@ -44,6 +45,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   const isToCome = through > today()
   const [beginnings, ...others] = await Promise.all([
     missingBeginnings(through),
+    unchecked(checklist),
     bookedTwice(through),
     countedTwice(through),
     lockedOut(checklist),
