@@ -91,9 +91,7 @@ async function correct(entry: NonNullable<Answer<'entries:get'>>, close: Close):
   const { id, memo, mendOn, entry_date, told_on } = entry
   const lines = entry.lines.map((line) => ({ ...line, isTold: told_on.includes(line.account_id) }))
   if (!(await mayCorrect(entry))) return
+  const reverseOn = mendOn === entry_date ? mendOn : null
   // Closes the sheet with the old entry; the journal shows the new one.
-  if (
-    await entryForm({ date: mendOn, memo, lines, correctingId: id, reverseOn: mendOn === entry_date ? mendOn : null })
-  )
-    close()
+  if (await entryForm({ date: mendOn, memo, lines, correctingId: id, reverseOn })) close()
 }

@@ -1,6 +1,7 @@
 /** The Overview: how the business is doing, and what needs attention. All figures are loaded each time it is drawn. */
 import type { Answer } from '../../api'
 import {
+  actions,
   api,
   apiIfMay,
   bankAccounts,
@@ -12,8 +13,8 @@ import {
   mayAsk,
   money,
   monthStart,
-  nameFor,
   note,
+  opens,
   overview,
   part,
   screens,
@@ -104,7 +105,8 @@ const owedTiles = ({ receivables, payables }: Owed): Markup =>
 /** How the money that is there at the beginning gets in. A bank uses the words debit and credit the other way round. */
 const firstMoney = (): Markup =>
   html`import your first statement on ${linky('Bank and card', leadsTo('banking'))}. You are asked then for what was in the
-    bank before it. Without a statement, write that in the journal: a debit on ${nameFor('bank')} and a credit on ${nameFor('capital')}.`
+    bank before it. Without a statement, ${linky('enter that yourself', opens(actions.firstMoneyForm))} with the day before
+    your first payment.`
 
 const howToBegin = (): Markup =>
   note(
