@@ -143,6 +143,27 @@ test.each(['Customer,Amount,Open balance', 'Customer,Amount,Balance', 'Customer,
     expect(parseOpenItemsCsv(`${headings}\nAnn,100.00,40.00`, 'invoice').items).toMatchObject([{ amount: 4000 }]),
 )
 
+test.each(['Customer', 'Supplier'])('a list of what is unpaid under "%s" and "Outstanding" is read whole', (owner) => {
+  const text = `Unpaid at 31/10/2026,,,,,
+${owner},Invoice No,Invoice date,Due date,Amount,Outstanding
+Pine School,1034,10/05/2026,11/14/2026,"4,650.00","2,650.00"
+Total,,,,"4,650.00","2,650.00"`
+  const school = { name: 'Pine School', number: '1034', date: '2026-10-05', dueDate: '2026-11-14', amount: 265_000 }
+  expect(parseOpenItemsCsv(text, 'invoice')).toMatchObject({ items: [school], problems: [] })
+})
+
+test('a trial balance with a column of numbers gives each account its own, and its total is no account', () => {
+  const text = 'Account No,Account,Debit,Credit\n1520,Tools,5.00,\n3010,Capital,,5.00\n,Total,5.00,5.00'
+  const { rows, problems } = parseTrialBalanceCsv(text)
+  expect([rows.map(({ code, name }) => [code, name]), problems]).toEqual([
+    [
+      ['1520', 'Tools'],
+      ['3010', 'Capital'],
+    ],
+    [],
+  ])
+})
+
 test('a workbook that cannot be read, and one of the old kind, are refused with the way out', () => {
   const folder = mkdtempSync(join(tmpdir(), 'exports-'))
   const [damaged, old] = [join(folder, 'Trial Balance.xlsx'), join(folder, 'Trial Balance.XLS')]

@@ -17,13 +17,16 @@ export interface AccountsRead {
   problems: LineProblem[]
 }
 
+/** What the column of account numbers may be called. */
+export const NUMBER = ['account number', 'account no', 'number', 'num', 'acct num', 'accnt', 'code']
+
 export function parseAccountsCsv(text: string): AccountsRead {
   const table = readTable(text)
   if (!table) return { accounts: [], problems: [NO_HEADINGS] }
   const { columns, headerLine, rows } = table
   const name = columnUnder(columns, ['account', 'account name', 'name', 'full name'])
   const type = columnUnder(columns, ['type', 'account type', 'detail type'])
-  const number = columnUnder(columns, ['account number', 'number', 'num', 'acct num', 'accnt', 'code'])
+  const number = columnUnder(columns, NUMBER)
   if (!name || !type) {
     const what = `this file needs a name column and a type column; it has ${listed(columns, 'nothing readable')}`
     return { accounts: [], problems: [{ line: headerLine, what }] }

@@ -28,7 +28,8 @@ export function parseNamesCsv(text: string, kind: 'customer' | 'vendor'): { name
   const table = readTable(text)
   if (!table) return { names: [], problems: [NO_HEADINGS] }
   const column = (...words: string[]) => columnUnder(table.columns, words)
-  const name = column('customer', 'vendor', 'name', 'display name as', 'company', 'full name')
+  const name =
+    column('customer', 'vendor', 'name', 'display name as', 'company', 'full name') ?? column('supplier', 'client')
   if (!name) return { names: [], problems: [{ line: table.headerLine, what: `this file needs a ${kind} name column` }] }
   const email = column('email', 'e mail', 'main email')
   const phone = column('phone', 'phone numbers', 'main phone', 'telephone')

@@ -92,13 +92,20 @@ function rowsOf({ columns: headings, rows }: Table): ReportRow[] | null {
   const group = besideHeadings(headings)
   const isGrouped = rows.some(({ cells }) => group(cells))
   const owner =
-    column('name', 'customer', 'vendor', 'payee', 'customer full name', 'vendor full name') ?? (isGrouped && group)
+    column('name', 'customer', 'vendor', 'payee', 'customer full name', 'vendor full name') ??
+    column('supplier', 'client', 'debtor', 'creditor') ??
+    (isGrouped && group)
   // Beside what is still owed, many reports have the whole amount of the document.
-  const balance = column('open balance', 'open amount', 'amount due') ?? column('balance') ?? column('amount')
+  const balance =
+    column('open balance', 'open amount', 'amount due', 'outstanding', 'amount outstanding', 'still owed', 'unpaid') ??
+    column('balance') ??
+    column('amount')
   if (!owner || !balance) return null
-  const date = column('date', 'transaction date', 'txn date')
+  const date = column('date', 'transaction date', 'txn date', 'invoice date', 'bill date')
   const dueDate = column('due date', 'due')
-  const number = column('num', 'number', 'no', 'doc num', 'invoice number', 'ref no', 'reference')
+  const number =
+    column('num', 'number', 'no', 'doc num', 'invoice number', 'ref no', 'reference') ??
+    column('invoice no', 'bill no', 'bill number')
   const kind = column('transaction type', 'type')
 
   const found: ReportRow[] = []

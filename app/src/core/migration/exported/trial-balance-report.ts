@@ -5,6 +5,7 @@ import { hasText } from '../../table-files/delimited-text'
 import { readTable, type Table } from '../../table-files/headings'
 import type { LineProblem } from '../problems'
 import { type AccountLabel, splitAccountLabel } from './account-labels'
+import { NUMBER } from './accounts-report'
 import { columnAt, columnIndex, columnUnder, isTotal, listed, NO_HEADINGS } from './report-columns'
 
 /** The balance of an account in cents, on one of the two sides. */
@@ -37,15 +38,19 @@ export function parseTrialBalanceCsv(text: string): TrialBalanceRead {
   if (!readSides) return unreadable({ line: headerLine, what: 'this file has no debit, credit or balance column' })
   const named = columnIndex(columns, ['account', 'account name', 'name'])
   const place = named < 0 ? labelColumn(table) : named
+  const number = columnUnder(columns, NUMBER)
   const read: TrialBalanceRead = { asAt: dayAbove(text, headerLine), rows: [], problems: [] }
   for (const { line, cells } of table.rows) {
     const label = columnAt(place)(cells)
-    if (!label || isTotal(cells[0])) continue
+    if (!label || isTotal(cells[0]) || /^totals?$/i.test(label)) continue
     const sides = readSides(cells)
     if (!sides) read.problems.push({ line, what: `could not read the balance for "${label}"` })
     else if (sides.debit && sides.credit) {
       read.problems.push({ line, what: `"${label}" has both a debit and a credit on one row` })
-    } else if (sides.debit || sides.credit) read.rows.push({ ...splitAccountLabel(label), label, ...sides, line })
+    } else if (sides.debit || sides.credit) {
+      const account = splitAccountLabel(label)
+      read.rows.push({ ...account, code: account.code || number?.(cells) || '', label, ...sides, line })
+    }
   }
   // Without this explanation, people would only export the same report again.
   if (table.rows.length > 0 && read.rows.length + read.problems.length === 0) {
