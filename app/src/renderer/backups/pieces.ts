@@ -9,7 +9,8 @@ export const place = (title: string, body: Drawable, buttons: Drawable = ''): Ma
   )
 
 /** Shown wherever backups are made, so that nobody finds out only when restoring. */
-export const WITHOUT_PAPERS = 'Receipts and other papers are not in it: copy the company folder itself for those.'
+export const WITHOUT_PAPERS =
+  'Receipts, other papers and the PDFs of invoices are not in it: copy the company folder itself for those.'
 
 /** What a backup contains. */
 export const whatIsInIt = html`<p class="small dim">A backup holds the books: every entry, invoice, bill and setting. ${WITHOUT_PAPERS}</p>`
