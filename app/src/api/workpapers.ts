@@ -4,6 +4,7 @@ import { readBeside } from '../core/all-rooms/long-reports'
 import { taxTrialBalanceCsv } from '../core/closing/papers/tax-trial-balance'
 import { SCHEDULES, type WorkpaperRequest, workpaperPath } from '../core/closing/papers/workpapers'
 import { savePageIn } from '../core/folder/files'
+import { isAsWritten } from '../core/table-files/workbook-writing'
 import { documents } from './documents'
 import type { Engine } from './engine'
 import { handOver, type Saving } from './printing'
@@ -14,7 +15,8 @@ export const workpapers = {
   async 'workpapers:build'(engine: Engine, asked: WorkpaperRequest & Saving) {
     const { db, dir } = engine.requireCompany()
     const { bytes, sheets } = await readBeside(db, 'buildWorkpapers', asked)
-    const saved = await savePageIn(dir, workpaperPath(asked), bytes)
+    // Accountants write into them: what one has changed stays beside the new one.
+    const saved = await savePageIn(dir, workpaperPath(asked), bytes, isAsWritten)
     handOver(engine, saved.absPath, asked)
     return { ...saved, bytes: bytes.length, sheets }
   },

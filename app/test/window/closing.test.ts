@@ -457,7 +457,7 @@ test('an accountant works in the copies of several clients, and an owner brings 
 })
 
 test('the reports go out as workpapers and to tax programs', async ({ program }) => {
-  const { click, fill, sees, company, opened } = program
+  const { click, fill, sees, ask, company, opened } = program
   await program.createCompany()
   await post(program, '2025-11-03', 'Counter sales', ['1000', '4000'], 90_000)
   await click('Reports')
@@ -469,6 +469,14 @@ test('the reports go out as workpapers and to tax programs', async ({ program })
   const workpapers = 'Workpapers/2025/Workpapers 2025-01-01 to 2025-12-31.xlsx'
   await sees(`5 schedules written to ${workpapers}`)
   await expect.poll(() => opened).toEqual([join(company, workpapers)])
+  // The accountant saves the workbook with remarks of theirs, and it stays. What nobody has changed is replaced.
+  const theirs = readFileSync(`${import.meta.dirname}/../table-files/libreoffice.xlsx`)
+  writeFileSync(join(company, workpapers), theirs)
+  for (const _ of [1, 2]) {
+    const again = await ask('workpapers:build', { from: '2025-01-01', to: '2025-12-31' })
+    expect(again.relPath).toBe(workpapers.replace('.xlsx', ' (2).xlsx'))
+  }
+  expect(readFileSync(join(company, workpapers))).toEqual(theirs)
   await click('For tax software')
   await fill('Tax year', '2025')
   await click('Save and show me')

@@ -16,7 +16,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
 import { nameFrom } from '../input'
@@ -112,20 +112,29 @@ const PAGE_PATIENCE_MS = 500
 
 /**
  * Saves a page for people at a relative path in an existing folder, in place of the last one. If that is open in a
- * reader, which only Windows minds, the new one gets a name of its own beside it.
+ * reader, which only Windows minds, or `mayGo` says of what is in it that somebody needs it, the new one gets a name of
+ * its own beside it.
  */
-export async function savePageIn(folder: string, relPath: string, bytes: Uint8Array): Promise<SavedFile> {
+export async function savePageIn(
+  folder: string,
+  relPath: string,
+  bytes: Uint8Array,
+  mayGo?: (old: Buffer) => boolean,
+): Promise<SavedFile> {
   await makeFolderIn(folder, dirname(relPath))
   const { dir, name, ext } = posix.parse(relPath.replaceAll(sep, '/'))
   let saved = relPath
   await takeItsPlace(join(folder, relPath), bytes, async (arriving) => {
     for (let number = 2; ; number++) {
+      const path = join(folder, saved)
       try {
-        return await moveWhenFree(arriving, join(folder, saved), PAGE_PATIENCE_MS)
+        if (!mayGo || !existsSync(path) || mayGo(await readFile(path))) {
+          return await moveWhenFree(arriving, path, PAGE_PATIENCE_MS)
+        }
       } catch (error) {
         if (!isHeld(error) || number > SAVED_BESIDE_MAX) throw error
-        saved = posix.join(dir, `${name} (${number})${ext}`)
       }
+      saved = posix.join(dir, `${name} (${number})${ext}`)
     }
   })
   return { relPath: saved, absPath: join(folder, saved) }

@@ -2,6 +2,7 @@
 import { sheetXml, type Worksheet } from './sheet-writing'
 import { STYLE_SHEET } from './style-sheet'
 import { esc } from './xml'
+import { unzip } from './zip'
 import { type ZipEntry, zip } from './zip-writing'
 
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -41,10 +42,21 @@ export async function workbook(
         [`${RELATIONSHIPS}/styles`, 'styles.xml'],
       ]),
     },
-    { name: 'xl/styles.xml', text: `${DECLARATION}<styleSheet ${MAIN}>\n${STYLE_SHEET}\n</styleSheet>` },
+    { name: 'xl/styles.xml', text: STYLES },
     ...sheets.map((sheet, at) => ({ name: `xl/worksheets/sheet${at + 1}.xml`, text: wholeSheet(sheet) })),
   ]
   return zip(parts)
+}
+
+const STYLES = `${DECLARATION}<styleSheet ${MAIN}>\n${STYLE_SHEET}\n</styleSheet>`
+
+/** Whether a workbook is still as it was written here. Any other program that saves it writes the styles in its own way. */
+export function isAsWritten(bytes: Buffer): boolean {
+  try {
+    return unzip(bytes)('xl/styles.xml')?.toString() === STYLES
+  } catch {
+    return false
+  }
 }
 
 function* wholeSheet(sheet: Worksheet): Generator<string> {
