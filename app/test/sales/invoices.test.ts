@@ -5,7 +5,7 @@ import { getEntry, reversalOf } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice, type NewInvoice, nextInvoiceNumber } from '../../src/core/sales/invoice-writing'
-import { derivedStatus, getInvoice, listInvoices } from '../../src/core/sales/invoices'
+import { derivedStatus, getInvoice, listInvoices, twinsOf } from '../../src/core/sales/invoices'
 import { createItem } from '../../src/core/sales/items'
 import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
@@ -42,6 +42,22 @@ test('numbers follow one another, and what fails or is undone uses none', () => 
   expect([nextInvoiceNumber(db), getMeta(db, 'invoice_next')]).toEqual(['1002', '1002'])
   change(db, "INSERT OR REPLACE INTO meta VALUES ('invoice_prefix', 'A-'), ('invoice_next', '7')")
   expect(getInvoice(db, draft())?.number).toBe('A-0007')
+})
+
+test('an equal invoice to the customer on the same day is warned of, until one of the two is void', () => {
+  const [first, second] = [issued(), issued()]
+  const others = [
+    issued({ issueDate: '2026-01-30' }),
+    issued({ lines: [work(2000)] }),
+    issued({ customerId: createCustomer(db, { name: 'Ben' }) }),
+  ]
+  draft({ lines: [work(2000)] })
+  expect(twinsOf(db, second)).toEqual([
+    expect.stringMatching(/^There is another invoice to Ann over .* on that day, 1001\./),
+  ])
+  expect(others.flatMap((id) => twinsOf(db, id))).toEqual([])
+  voidInvoice(db, first)
+  expect(twinsOf(db, second)).toEqual([])
 })
 
 test('an invoice that has a number already keeps it, and the next ones go on after the highest', () => {

@@ -2,6 +2,7 @@
 import { type Addressee, addresseeOf } from '../customers/customers'
 import { wordsOf } from '../input'
 import { type Books, row, rows } from '../ledger/books'
+import { plainMoney } from '../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../ledger/ranges'
 import type { AppliedCredit } from '../trade/credits'
 import { type Mendable, moneyFor } from '../trade/moved-money'
@@ -172,4 +173,23 @@ export function listInvoices(db: Books, options: InvoiceListOptions = {}): Liste
       derivedStatus: derivedStatus({ status: invoice.status, totals }),
     }
   })
+}
+
+/** Warns of equal invoices to the customer on the same day: two people may have written the same one. */
+export function twinsOf(db: Books, id: number): string[] {
+  const { customer_id, customer_name, issue_date, totals } = existingInvoice(db, id)
+  const ofThatDay = rows<{ id: number; number: string }>(
+    db,
+    `SELECT id, number FROM invoices
+     WHERE customer_id = ? AND issue_date = ? AND status = 'issued' AND id <> ? ORDER BY id`,
+    customer_id,
+    issue_date,
+    id,
+  )
+  const twin = ofThatDay.find((other) => invoiceTotals(db, other.id).total === totals.total)
+  return twin
+    ? [
+        `There is another invoice to ${customer_name} over ${plainMoney(totals.total)} on that day, ${twin.number}. If it is the same one, void one of the two.`,
+      ]
+    : []
 }

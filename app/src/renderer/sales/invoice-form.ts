@@ -69,14 +69,14 @@ actions.invoiceForm = invoiceForm
 export async function filed(id: number): Promise<Word> {
   try {
     const { relPath } = await api('invoices:savePdf', { id })
-    return await withShortages(id, `Issued. PDF saved to ${inTheFolder(relPath)}`)
+    return await withWarnings(id, `Issued. PDF saved to ${inTheFolder(relPath)}`)
   } catch (failure) {
     return { warning: `Issued, but its PDF could not be saved: ${(failure as Error).message}` }
   }
 }
 
-/** Adds warnings about goods on the invoice that were not in stock. */
-export async function withShortages(id: number, word: string): Promise<Word> {
+/** Adds what there is to warn of: goods that were not in stock, or another invoice that seems to be the same. */
+export async function withWarnings(id: number, word: string): Promise<Word> {
   const { warnings } = await api('invoices:check', { id })
   return warnings.length ? { warning: [word.replace(/[^.]$/, '$&.'), ...warnings].join(' ') } : word
 }
