@@ -469,11 +469,12 @@ test('credits of the old books can be used here, and nobody owes more than befor
 test('a van goes on wearing out where the old books have left off, on the account that is named after its own', () => {
   const trialBalance = `Account,Debit,Credit
     Checking,"1,000.00",
+    1300 Prepaid insurance,"1,200.00",
     1500 Vehicles,"28,000.00",
     1510 Accumulated depreciation - Vehicles,,"9,333.33"
     1520 Tools and equipment,"12,000.00",
     1530 Accumulated depreciation - Tools,,"4,000.00"
-    Capital,,"27,666.67"`
+    Capital,,"28,866.67"`
   applyPlan(db, planOf({ trialBalance }, { cutover: '2026-10-31' }))
   const van = { acquiredDate: '2025-03-01', cost: 2_800_000, assetCode: '1500' }
   const before = { accumCode: '1510', chargedThrough: '2026-10-31', charged: 933_333 }

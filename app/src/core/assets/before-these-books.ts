@@ -39,13 +39,15 @@ export function wornBefore(db: Books, { acquiredDate, cost, assetCode }: AssetAs
 }
 
 /** The account on which the things of another one wear out: the one that is named after it, or else the company's own. */
-export function wearingOf(db: Books, asset: AccountRow | null): AccountRow | null {
-  const words = new Set(ownWords(asset?.name ?? ''))
-  const shared = ({ name }: AccountRow) => ownWords(name).filter((word) => words.has(word)).length
-  const [nearest] = listAccounts(db)
+export const wearingOf = (db: Books, asset: AccountRow | null): AccountRow | null =>
+  (asset && namedAfter(asset, listAccounts(db))) ?? accountIfAny(db, 'accumulatedDepreciation')
+
+function namedAfter({ name }: AccountRow, chart: AccountRow[]): AccountRow | undefined {
+  const words = new Set(ownWords(name))
+  const shared = (account: AccountRow) => ownWords(account.name).filter((word) => words.has(word)).length
+  return chart
     .filter((account) => isWearing(account) && shared(account) > 0)
-    .sort((one, other) => shared(other) - shared(one))
-  return nearest ?? accountIfAny(db, 'accumulatedDepreciation')
+    .sort((one, other) => shared(other) - shared(one))[0]
 }
 
 const isWearing = ({ type, name }: AccountRow): boolean => type === 'asset' && /\baccum|depreciation/i.test(name)
@@ -65,13 +67,10 @@ const COMMON = /^(accum\w*|depr?|depreciation|fixed|asset|original|cost|and|of|t
  * has cost as much as this.
  */
 function chargedFor(db: Books, wearing: AccountRow, cost: number): number | null {
-  const worn = listAccounts(db).filter(
-    (account) =>
-      account.type === 'asset' &&
-      !account.cash_like &&
-      !isWearing(account) &&
-      wearingOf(db, account)?.id === wearing.id,
-  )
+  const chart = listAccounts(db)
+  const things = chart.filter((account) => account.type === 'asset' && !account.cash_like && !isWearing(account))
+  const named = things.filter((account) => namedAfter(account, chart)?.id === wearing.id)
+  const worn = named.length ? named : things.filter((account) => !namedAfter(account, chart))
   const recorded = listAssets(db).filter((asset) => asset.accum_account_id === wearing.id && asset.charged_through)
   const broughtIn = (accounts: AccountRow[]) =>
     openingBalance(
