@@ -51,6 +51,8 @@ export abstract class Field<Value> extends Piece {
   abstract readonly kind: string
   /** Whether the field may be empty. */
   isOptional = false
+  /** Whether the person has typed what it holds. */
+  isTyped = false
   protected control: HTMLElement | undefined
   #changed: (() => unknown)[] = []
 

@@ -1,13 +1,14 @@
 /** Adjusts the stock in the books after a count, or writes stock off. */
 import { dayFrom, textFrom, wholeFrom } from '../../input'
-import { accountByCode } from '../../ledger/accounts'
-import { type Books, transact } from '../../ledger/books'
+import { accountByCode, accountById } from '../../ledger/accounts'
+import { type Books, row, transact } from '../../ledger/books'
 import { debitOf, postEntry } from '../../ledger/journal'
 import { sumOf } from '../../ledger/money'
 import { mendingDay } from '../../ledger/open-period'
 import { accountFor } from '../../ledger/own-accounts'
 import { LAST_DATE } from '../../ledger/ranges'
-import { recordMove } from '../moves'
+import { whereCostStands } from '../costing/cost-lines'
+import { recordMove, saysAll } from '../moves'
 import { moveGoods } from '../moving-goods'
 import { type ItemStock, stockOf, unclaimedOn } from '../stock'
 import { differenceOf, lastCostOf } from './differences'
@@ -106,14 +107,29 @@ function otherSide(db: Books, { accountCode }: Adjustment, stock: ItemStock, are
 }
 
 /**
- * An item's stock at a date, for entering a count: with the last cost of one unit, and with what its account holds
- * without goods behind it, or lacks.
+ * An item's stock at a date, for entering a count: with the last cost of one unit, the last count, and with what its account
+ * holds without goods behind it, or lacks.
  */
 export const stockToCount = (db: Books, { itemCode, asOf }: { itemCode: string; asOf?: string | null }) => {
   const stock = stockOf(db, itemCode, asOf)
   const date = asOf || LAST_DATE
   const unclaimed = unclaimedOn(db, stock.inventory_account_id, date)
-  return { ...stock, lastCost: lastCostOf(db, stock.id, date), unclaimed }
+  return { ...stock, lastCost: lastCostOf(db, stock.id, date), lastCount: lastCountOf(db, stock, date), unclaimed }
+}
+
+/** The day of the last count up to a date, and the account that has what it found or missed. */
+function lastCountOf(db: Books, item: ItemStock, asOf: string): { on: string; accountCode: string } | null {
+  const last = row<{ on: string; entryId: number | null }>(
+    db,
+    `SELECT moved_on AS "on", IFNULL(entry_id, (
+       SELECT MAX(entry_id) FROM stock_moves WHERE item_id = m.item_id AND moved_on >= m.moved_on AND recorded_with = m.id
+     )) AS entryId
+     FROM stock_moves m WHERE item_id = ? AND moved_on <= ? AND ${saysAll('m')} ORDER BY moved_on DESC, id DESC LIMIT 1`,
+    item.id,
+    asOf,
+  )
+  const account = last && accountById(db, whereCostStands(db, item, last).accountId ?? 0)
+  return account && { on: last.on, accountCode: account.code }
 }
 
 /** Posts the difference, and returns the entry's id; null when there is none. */
