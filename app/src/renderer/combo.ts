@@ -40,7 +40,8 @@ class ComboField<Value> extends Field<Value> {
   }
 
   protected valueOfText(): Value {
-    if (!this.held && this.isOptional) return null as Value
+    // Nobody can be asked to choose something in a field that is disabled.
+    if (!this.held && (this.isOptional || this.isDisabled)) return null as Value
     return this.refuse(this.held ? `nothing in the list is called “${this.held}”.` : 'choose one.')
   }
 

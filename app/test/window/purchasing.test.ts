@@ -142,6 +142,14 @@ test('a vendor who is missing is added from the bill, which goes to their usual 
   )
   await press('Control+Enter')
   await expect.poll(() => ask('bills:get', { id: 3 })).toMatchObject({ vendor_name: 'Mill', lines: [{ code: '5000' }] })
+
+  // Somebody has taken the usual account for the one that pays. Left empty, it would be used all the same.
+  await ask('vendors:create', { name: 'Quay Ice', defaultAccountCode: '1000' })
+  await press('Control+B')
+  await fill('Vendor', 'Quay Ice')
+  await fill('Amount', '30')
+  await press('Control+Enter')
+  await sees('Account: choose one.')
 })
 
 test('a vendor is archived once nothing is owed to them', async ({ program }) => {

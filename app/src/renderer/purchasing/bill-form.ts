@@ -108,7 +108,7 @@ function newLine(goods: Item[], account: string | null) {
   const line = {
     itemCode,
     description: textField('Description', '', { placeholder: 'What it was for' }),
-    accountCode: optional(accountField('Account', account, boughtFor(), { disabled: isGoods })),
+    accountCode: accountField('Account', account, boughtFor(), { disabled: isGoods }),
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
     unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
     amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),

@@ -70,11 +70,9 @@ function newLine(goods: Item[], account: string | null) {
   const line = {
     itemCode,
     description: textField('What', '', { placeholder: 'Timber, 4x2' }),
-    accountCode: optional(
-      accountField('Account', account, boughtFor(['expense', 'asset']), {
-        disabled: () => Boolean(itemCode?.valueIfAny),
-      }),
-    ),
+    accountCode: accountField('Account', account, boughtFor(['expense', 'asset']), {
+      disabled: () => Boolean(itemCode?.valueIfAny),
+    }),
     qty: quantityField('Qty', 1000),
     unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
     unitPrice: amountField('Each', null, { placeholder: '0.00', least: 0 }),
