@@ -1193,7 +1193,7 @@ test('a sum that pays all that a customer owes is recorded on each invoice, and 
 test('whoever the bank names has paid, and not somebody who owes the same sum by chance', () => {
   const [first, second] = [10_000, 20_000].map((amount) => invoiceFor('Birch Lane HOA', amount))
   const [elm] = [30_000, 15_000].map((amount) => invoiceFor('Elm Street Cafe', amount))
-  const dana = invoiceFor('Dana Pruitt', 90_000)
+  const dana = invoiceFor('Dana Pruitt', 40_000)
   bring([
     ['2026-03-10', 'TRANSFER BIRCH LANE', 30_000],
     ['2026-03-11', 'TRANSFER', 30_000],

@@ -169,6 +169,7 @@ function fits({ db, movements }: Office, movement: Movement, doubt: string): boo
       (!movement.entries || areDaysAlike(movement, other, true)),
   )
   const entries = [movement, ...alike].flatMap((each) => each.entries ?? [])
+  if (movement.run && doubt.includes(`pay run of ${movement.run.payDate}`)) return true
   const [, entryId] = /^Entry #(\d+) /.exec(doubt) ?? []
   if (entryId) return entries.includes(Number(entryId))
   const memos = entries.map((id) => value<string>(db, 'SELECT memo FROM journal_entries WHERE id = ?', id))

@@ -88,7 +88,10 @@ export async function goThrough(office: Office, through: string, isCareful: bool
 }
 
 function movementOf({ movements }: Office, row: Row): Movement | undefined {
-  const plain = (text: string) => text.replace(/\W+/g, '').toLowerCase()
+  const plain = (text: string) => text.replace(/[^\p{L}\p{M}\p{N}]+/gu, '').toLowerCase()
+  const written = plain(`${row.description} ${row.reference}`)
+  const told = ({ texts }: Movement) =>
+    sumOf(texts.map(plain), (text) => (written.includes(text) ? text.length : -text.length / 100))
   const own = movements.filter(
     (each) =>
       !each.isTold &&
@@ -96,7 +99,7 @@ function movementOf({ movements }: Office, row: Row): Movement | undefined {
       each.amount === row.amount_cents &&
       codeOf(each) === row.account_code,
   )
-  return own.find(({ texts }) => texts.some((text) => plain(text) === plain(row.description))) ?? own[0]
+  return own.sort((one, other) => told(other) - told(one))[0]
 }
 
 async function doWhatIsTrue(office: Office, row: Row, movement: Movement): Promise<void> {
@@ -134,6 +137,11 @@ async function recordFor(office: Office, row: Row, { kind, ids }: { kind: string
   const record = RECORDERS[kind]
   if (!record) throw new Error(`Nobody here records money for a ${kind}.`)
   const payment = { date: row.postOn, amount: Math.abs(row.amount_cents), code: row.account_code }
+  // Nothing may be recorded halfway, since the whole row is then posted.
+  if (ids.length > 1 && /^(invoice|bill)/.test(kind)) {
+    const sums = await Promise.all(ids.map((id) => owed(office, { kind: kind === 'bill' ? 'bill' : 'invoice', id })))
+    if (sumOf(sums, Number) !== payment.amount) throw new Error('These documents do not come to the row.')
+  }
   await office.ask('import:ignore', { rowId: row.id, ...(await record(office, payment, ids)) })
 }
 
