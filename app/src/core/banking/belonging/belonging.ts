@@ -82,7 +82,7 @@ export function weighed(db: Books, asked?: BankRow): Weighed {
   const singles = likely.filter((each) => isAsked && each.odds * PERHAPS >= (likely[0]?.odds ?? 0))
   return {
     belonging,
-    perhaps: [...sumsOf(row), ...singles.map(({ thing }): Group<Counterpart> => [thing])],
+    perhaps: [...singles.map(({ thing }): Group<Counterpart> => [thing]), ...sumsOf(row)],
     text: row.text ?? UNREAD,
   }
 }

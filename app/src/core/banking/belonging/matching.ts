@@ -114,6 +114,7 @@ export function matchAll(rows: ToldRow[], { whole, apart, held, owed }: Money, o
     (open) => together(open, payments, isNumbered),
     (_, atBank) => together(atBank, documents, isNumbered),
     (open) => alone(open, isNumbered),
+    (_, atBank) => called(partPayments(atBank, owed, true), asPart),
     (open) => alone(open, (thing, row) => isNamed(thing, row) && isWritten(thing, row)),
     (open) => together(open, payments, isNamed),
     (_, atBank) => together(atBank, documents, (thing, row) => isNamed(thing, row) && isWritten(thing, row)),
