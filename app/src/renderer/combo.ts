@@ -42,7 +42,8 @@ class ComboField<Value> extends Field<Value> {
   protected valueOfText(): Value {
     // Nobody can be asked to choose something in a field that is disabled.
     if (!this.held && (this.isOptional || this.isDisabled)) return null as Value
-    return this.refuse(this.held ? `nothing in the list is called “${this.held}”.` : 'choose one.')
+    if (!this.held) return this.refuse('choose one.')
+    return this.refuse(`nothing in the list is called “${this.held}”.${this.look.add ? ' Click on it to add it.' : ''}`)
   }
 
   set value(value: Value | null) {
@@ -60,7 +61,8 @@ class ComboField<Value> extends Field<Value> {
   }
 
   #listen(input: HTMLInputElement): void {
-    input.addEventListener('click', () => list.open(input, this, ''))
+    // A text that is not in the list yet can still be added to it. Otherwise the person wants to see all choices.
+    input.addEventListener('click', () => list.open(input, this, this.#chosen || this.takesText ? '' : this.#typed))
     input.addEventListener('input', () => {
       this.#typed = input.value
       this.#chosen = undefined
