@@ -1,8 +1,9 @@
 /** The operations of the customers. */
-import { createCustomer, listCustomers } from '../core/customers/customers'
-import { onBooks } from './engine'
+import { createCustomer, customerAsGiven, listCustomers, updateCustomer } from '../core/customers/customers'
+import { editing, onBooks } from './engine'
 
 export const customers = {
   'customers:list': onBooks((db) => listCustomers(db)),
   'customers:create': onBooks(createCustomer),
+  'customers:update': editing((db, { id }) => customerAsGiven(db, id), updateCustomer),
 }
