@@ -113,7 +113,8 @@ function byDays(thing: Counterpart, movement: Movement): number {
   if (entryId === null && kind !== 'payrun') return days < 0 ? 1 : 10
   if (days < 0) return (days >= -DAYS_APART ? 42 : isSomebody || isDue ? 20 : 5) * fading(-days, 100)
   // A cheque is cashed whenever its owner likes, and known by its number in any language.
-  if (isNamelessCheque(movement) || isNumberIn(thing, movement)) return 20 * fading(days - CASHED_DAYS, 20)
+  if (isNamelessCheque(movement) || (days > SHOWN_DAYS && isNumberIn(thing, movement)))
+    return 20 * fading(days - CASHED_DAYS, 20)
   return days > MONTH_DAYS ? 0 : 100 * fading(days - SHOWN_DAYS, 4)
 }
 
