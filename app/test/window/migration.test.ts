@@ -26,7 +26,7 @@ test('a company comes over from QuickBooks, after a plan that was blocked and on
   await choose(0, lopsided)
   await click('Check these files')
   await sees('Your files do not say of which day the balances are.')
-  await click('They are of today')
+  await click('They are of that day')
   await sees('the type of every account is guessed from its name')
   await press('Escape')
   await choose(6, file('lists.iif'))

@@ -45,8 +45,8 @@ export async function qbImportForm(): Promise<void> {
     if (asAt === day || (asAt === null && isTyped)) return true
     if (asAt === null) {
       return confirmBox(
-        `Your files do not say of which day the balances are. Whatever happened up to the cutover date counts as part of them. Are they those of today, ${day}?`,
-        { yes: 'They are of today', no: 'Change the date' },
+        `Your files do not say of which day the balances are. Whatever happened up to the cutover date counts as part of them. Are they those of ${day}?`,
+        { yes: 'They are of that day', no: 'Change the date' },
       )
     }
     const answer = await ask(
