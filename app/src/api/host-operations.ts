@@ -17,6 +17,10 @@ export interface HostStatus {
   /** This computer's name. */
   machine: string
   hosting: { port: number } | null
+  /** Whether it was hosting when the program ended, and nobody has decided about that since. */
+  hadHosted: boolean
+  /** The port on which it has hosted last, or the default one. */
+  usualPort: number
   addresses: LanAddress[]
   joined: { address: string } | null
   defaultPort: number

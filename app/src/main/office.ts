@@ -33,7 +33,10 @@ export interface Office {
 }
 
 interface Place {
+  /** Stays when the program ends, so that the next start knows of it. */
   hosting?: { port: number } | null
+  /** The port on which it has hosted last. The others join there. */
+  port?: number
   joined?: { address: string } | null
 }
 
@@ -65,11 +68,14 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
   const operations: HostOperations = {
     async 'host:status'() {
       const company = (await api.call('company:current')) as CompanyInfo | null
+      const { hosting, joined = null, port = hosting?.port ?? DEFAULT_PORT } = place()
       return {
         machine,
         hosting: server && { port: server.port },
+        hadHosted: !server && !joined && Boolean(hosting),
+        usualPort: port,
         addresses: lanAddresses(),
-        joined: place().joined ?? null,
+        joined,
         defaultPort: DEFAULT_PORT,
         devices: server && api.db ? connectedDevices(api.db) : [],
         folderHeldBy: company?.folderHeldBy ?? null,
@@ -83,7 +89,7 @@ export function openOffice(api: Api, host: Host, computer: Holder): Office {
         throw new Error(`These books can only be looked at here, so they are not shared from here. ${folderMessage}`)
       }
       server = await startHost({ api, name: machine, port: Number(port) || DEFAULT_PORT })
-      move({ hosting: { port: server.port } })
+      move({ hosting: { port: server.port }, port: server.port })
       return { port: server.port }
     },
 

@@ -27,6 +27,7 @@ export async function setCompany(info: Answer<'company:current'>): Promise<void>
   // The person's role decides which screens are shown.
   await actions.askWhoIsThere()
   actions.showWhoseBooks()
+  actions.drawHostingFoot()
   try {
     await refreshAccounts()
     show('dashboard')

@@ -598,6 +598,10 @@ test('hosting starts once, is refused on a taken port, and ends', async () => {
   await expect(guest.ask('host:enable', { port })).rejects.toThrow(`Port ${port} is taken`)
   await expect(guest.ask('host:enable', { port: 70_000 })).rejects.toThrow('A port is a number from 1 to 65535.')
 
+  await host.ask('host:disable')
+  expect(await host.ask('host:status')).toMatchObject({ hosting: null, hadHosted: false, usualPort: port })
+  await host.ask('host:enable', { port })
+
   await guest.ask('host:join', { address })
   writeFileSync(join(host.settings, 'multiuser.json'), '{"hosting":{"port":1},"seats":5}')
   await host.ask('host:disable')

@@ -21,7 +21,7 @@ import {
   toCopy,
 } from '../frame'
 import { hostAddresses } from './addresses'
-import { drawHostingFoot } from './hosting-note'
+import { drawHostingFoot, hostOn } from './hosting-note'
 import { addressField, joinFields, showHost } from './join'
 
 type Status = Answer<'host:status'>
@@ -30,7 +30,7 @@ actions.sharingForm = sharingForm
 
 async function sharingForm(): Promise<void> {
   const first = await api('host:status')
-  const port = numberField('Port', first.defaultPort)
+  const port = numberField('Port', first.usualPort)
   const address = addressField(first)
   await modal(async () => {
     const status = await api('host:status')
@@ -132,9 +132,7 @@ async function join(address: Field<string>): Promise<void> {
 }
 
 async function startHosting(port: Field<number>): Promise<void> {
-  await api('host:enable', { port: port.value })
-  await drawHostingFoot()
-  await done('Hosting. The others can join now.')
+  await hostOn(port.value)
 }
 
 async function stopHosting(): Promise<void> {
