@@ -50,7 +50,7 @@ export async function startForm(before: Listed[], accountId?: number): Promise<n
       hint: live(
         () =>
           !lastOf(account.value) &&
-          'The first time for an account, this is 0.00, whatever the statement says. Tick what your books began with.',
+          'The first time for an account, this is 0.00, whatever the statement says. Tick what the bank had before it, too.',
       ),
     }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
