@@ -9,7 +9,7 @@ const DOUBLE_PRESS_MS = 400
 let changedAt = 0
 let pressed: MouseEvent | KeyboardEvent | undefined
 
-/** Has to be called whenever a sheet or question opens or closes. */
+/** Has to be called whenever a sheet or question opens or closes, or a form stops to ask about what was typed. */
 export function ignoreSecondPress(): void {
   changedAt = performance.now()
 }

@@ -2,6 +2,7 @@
 import { dateDoubt } from '../core/date-doubt'
 import { isDay, today } from '../core/dates'
 import { type Drawable, html, type Markup } from '../core/html'
+import { ignoreSecondPress } from './double-press'
 import { Field, type Look } from './field'
 import { cents, expandDate, money, parseHours, parseQuantity, qty } from './format'
 import { follow, live } from './live'
@@ -55,6 +56,7 @@ class TypedField<Value> extends Field<Value> {
       this.#answered = ofForm
       this.#tidy()
       this.focus()
+      ignoreSecondPress()
     })
   }
 

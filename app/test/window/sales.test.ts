@@ -148,7 +148,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
 test('whoever was charged tax last time is not forgotten on the next document, and can go without', async ({
   program,
 }) => {
-  const { createCompany, click, fill, press, sees, hides, ask } = program
+  const { createCompany, click, fill, press, sees, hides, ask, frame } = program
   await createCompany()
   const lines = [{ description: 'Bread', unitPrice: 10_000, revenueAccountCode: '4000' }]
   for (const [name, taxRateBp] of [
@@ -159,12 +159,12 @@ test('whoever was charged tax last time is not forgotten on the next document, a
     await ask('invoices:create', { customerId, issueDate: '2026-03-01', taxRateBp, lines, issue: true })
   }
   const taxes = async () => (await ask('invoices:list')).map(({ totals }) => totals.tax)
-  const write = async (customer: string) => {
+  const write = async (customer: string, issue = () => press('Control+Enter')) => {
     await press('Control+I')
     await fill('Customer', customer)
     await fill('Description', 'Bread')
     await fill('Rate', '100')
-    await press('Control+Enter')
+    await issue()
   }
   const question = 'Sales tax %: Lighthouse School was charged 8.00% last time.'
   await write('lighthouse')
@@ -191,9 +191,11 @@ test('whoever was charged tax last time is not forgotten on the next document, a
   await press('Escape')
 
   // Once it was answered, the document goes without tax, and the next one is not asked about.
-  await write('lighthouse')
+  // The second press of a double click is no answer.
+  await write('lighthouse', async () => (await frame.$('.sheet .btn.primary'))?.click({ count: 2 }))
   await sees(question)
-  await press('Control+Enter')
+  expect(await taxes()).toEqual([0, 800, 0, 800])
+  await click('Issue and save PDF')
   await expect.poll(taxes).toEqual([0, 0, 800, 0, 800])
   await hides('Memo on the invoice')
   await write('lighthouse')
