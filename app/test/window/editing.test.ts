@@ -17,8 +17,6 @@ const FORMS: string[][] = [
   ['Estimates', 'Ann', 'Bill in stages', 'Edit the schedule'],
   ['Stock', 'Assemblies', 'A table', 'Change it'],
   ['Stock', 'A leg', 'bought'],
-  ['Bills', 'Vendors', 'Mill'],
-  ['Estimates', 'Ann', 'Ann'],
 ]
 
 test('every form that edits takes whatever is changed in it, while nobody else changes anything', async ({

@@ -1,6 +1,6 @@
 /** The people and firms that a business sells to. */
-import { type Books, insert, row, rows, update } from '../ledger/books'
-import { type NewParty, type PartyChange, type PartyRow, partyAsGiven, readParty } from '../trade/parties'
+import { type Books, insert, row, rows } from '../ledger/books'
+import { type NewParty, type PartyRow, readParty } from '../trade/parties'
 
 export type CustomerRow = PartyRow
 
@@ -22,14 +22,6 @@ export function existingCustomer(db: Books, id: number): CustomerRow {
   const customer = row<CustomerRow>(db, 'SELECT * FROM customers WHERE id = ?', id)
   if (!customer) throw new Error(`No customer ${id}`)
   return customer
-}
-
-export const customerAsGiven = (db: Books, id: number): NewParty => partyAsGiven(existingCustomer(db, id))
-
-/** Changes what is known of a customer. Documents that are there already keep their due dates. */
-export function updateCustomer(db: Books, { id, ...change }: PartyChange<NewParty>): true {
-  update(db, 'customers', id, readParty({ ...customerAsGiven(db, id), ...change }, 'customer'))
-  return true
 }
 
 /** Customers by name, without the archived ones unless they are asked for. */

@@ -1,9 +1,9 @@
 /** The people and firms that a business buys from. */
 import { now } from '../dates'
-import { accountById, existingAccount } from '../ledger/accounts'
+import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, row, rows, update, value } from '../ledger/books'
 import { LAST_DATE } from '../ledger/ranges'
-import { type NewParty, type PartyChange, type PartyRow, partyAsGiven, readParty } from '../trade/parties'
+import { type NewParty, type PartyRow, readParty } from '../trade/parties'
 import { IS_OWED } from '../trade/settling'
 import { BILL_SUMS } from './totals'
 
@@ -16,24 +16,10 @@ export interface NewVendor extends NewParty {
   defaultAccountCode?: string | null
 }
 
-export const createVendor = (db: Books, vendor: NewVendor): number => insert(db, 'vendors', readVendor(db, vendor))
-
-function readVendor(db: Books, vendor: NewVendor) {
+export function createVendor(db: Books, vendor: NewVendor): number {
   const party = readParty(vendor, 'vendor')
   const account = vendor.defaultAccountCode ? existingAccount(db, vendor.defaultAccountCode) : null
-  return { ...party, default_account_id: account?.id ?? null }
-}
-
-export function vendorAsGiven(db: Books, id: number): NewVendor {
-  const vendor = existingVendor(db, id)
-  const account = vendor.default_account_id === null ? null : accountById(db, vendor.default_account_id)
-  return { ...partyAsGiven(vendor), defaultAccountCode: account?.code ?? null }
-}
-
-/** Changes what is known of a vendor. Documents that are there already keep their due dates and accounts. */
-export function updateVendor(db: Books, { id, ...change }: PartyChange<NewVendor>): true {
-  update(db, 'vendors', id, readVendor(db, { ...vendorAsGiven(db, id), ...change }))
-  return true
+  return insert(db, 'vendors', { ...party, default_account_id: account?.id ?? null })
 }
 
 export interface ListedVendor extends VendorRow {

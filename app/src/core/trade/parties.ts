@@ -35,19 +35,6 @@ export const readParty = (party: NewParty, kind: 'customer' | 'vendor') => ({
   notes: textOf(party.notes),
 })
 
-/** A change of a customer or vendor. What it leaves out stays as it is. */
-export type PartyChange<Party extends NewParty> = { id: number } & Partial<Party>
-
-/** A customer or vendor as somebody would give them. */
-export const partyAsGiven = ({ name, email, phone, address, terms_days: termsDays, notes }: PartyRow) => ({
-  name,
-  email,
-  phone,
-  address,
-  termsDays,
-  notes,
-})
-
 /** The due date of a document: the one given, or else by the terms of the customer or vendor. */
 export function dueDateOf(
   date: string,

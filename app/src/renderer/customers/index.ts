@@ -1,19 +1,6 @@
-/** The field for choosing a customer, and the dialogs that add or change one. */
+/** The field for choosing a customer, and the dialog that adds one. */
 import type { Answer } from '../../api'
-import {
-  actions,
-  api,
-  editing,
-  existing,
-  form,
-  html,
-  linky,
-  type Markup,
-  mayAsk,
-  mayPress,
-  opens,
-  read,
-} from '../frame'
+import { actions, api, form, html, mayAsk, read } from '../frame'
 import { type Parties, partiesToChoose, partyField, partyFields } from '../trade/parties'
 
 type Customer = Answer<'customers:list'>[number]
@@ -34,37 +21,16 @@ export const newCustomer = () => addCustomer()
 newCustomer.comesTo = 'customers:create' as const
 
 function addCustomer(name?: string): Promise<number | null> {
-  const typed = partyFields({ name })
+  const typed = partyFields(name)
   return form({
     title: 'New customer',
-    body: bodyOf(typed),
+    body: html`${typed.name}
+      <div class="row2">${typed.email} ${typed.termsDays}</div>
+      ${typed.address}`,
     yes: 'Create',
     submit: () => api('customers:create', read(typed)),
     done: 'Customer added.',
   })
 }
 
-const bodyOf = (typed: ReturnType<typeof partyFields>): Markup =>
-  html`${typed.name}
-    <div class="row2">${typed.email} ${typed.termsDays}</div>
-    ${typed.address}`
-
 actions.newCustomer = newCustomer
-
-/** The name of a document's customer, which leads to what is known of them. */
-export const customerOf = ({ customer_id: id, customer_name: name }: { customer_id: number; customer_name: string }) =>
-  mayPress(changeCustomer) ? linky(name, opens(changeCustomer, id)) : name
-
-async function changeCustomer(id: number): Promise<void> {
-  const customer = existing((await api('customers:list')).find((each) => each.id === id) ?? null, 'customer')
-  const typed = partyFields(customer)
-  const edit = editing(() => read(typed), typed)
-  await form({
-    title: customer.name,
-    body: bodyOf(typed),
-    yes: 'Save',
-    submit: () => edit.save((changes) => api('customers:update', { id, ...changes })),
-    done: 'Saved.',
-  })
-}
-changeCustomer.comesTo = 'customers:update' as const

@@ -1,7 +1,6 @@
-/** The list of vendors, where they can be changed and archived. */
+/** The list of vendors, where they can be archived. */
 import type { Answer } from '../../api'
-import { api, confirmBox, deed, done, empty, list, modal, opens } from '../frame'
-import { changeVendor } from './vendors'
+import { api, confirmBox, deed, done, empty, list, modal } from '../frame'
 
 type Vendor = Answer<'vendors:list'>[number]
 
@@ -22,7 +21,6 @@ export const vendorsForm = (): Promise<void> =>
           cell: (vendor) => deed('vendors:archive', 'Archive', () => archive(vendor), 'sm'),
         },
       ],
-      open: (vendor) => opens(changeVendor, vendor),
       empty: empty('No vendors yet.', 'Whoever sends you bills is one.'),
     }),
   }))

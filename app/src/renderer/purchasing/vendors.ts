@@ -1,4 +1,4 @@
-/** The field for choosing a vendor, their usual account, and the dialogs that add or change one. */
+/** The field for choosing a vendor, their usual account, and the dialog that adds one. */
 import type { Answer } from '../../api'
 import type { AccountType } from '../../core/ledger/accounts'
 import type { Duty } from '../../core/ledger/seed-coa'
@@ -7,11 +7,9 @@ import {
   actions,
   api,
   byCode,
-  editing,
   type Field,
   form,
   html,
-  type Markup,
   mayAsk,
   read,
   selectField,
@@ -19,9 +17,7 @@ import {
 } from '../frame'
 import { type Parties, partiesToChoose, partyField, partyFields } from '../trade/parties'
 
-type Vendor = Answer<'vendors:list'>[number]
-
-const VENDORS: Parties<Vendor> = {
+const VENDORS: Parties<Answer<'vendors:list'>[number]> = {
   list: () => api('vendors:list'),
   add: addVendor,
   mayAdd: () => mayAsk('vendors:create'),
@@ -71,44 +67,26 @@ export const newVendor = () => addVendor()
 newVendor.comesTo = 'vendors:create' as const
 
 function addVendor(name?: string): Promise<number | null> {
-  const typed = vendorFields({ name })
+  const typed = {
+    ...partyFields(name),
+    defaultAccountCode: selectField(
+      'Usually coded to',
+      [{ value: null, words: 'Ask me each time' }, ...byCode(boughtFor())],
+      null,
+      {
+        hint: 'Setting an account here means every future bill from this vendor is coded correctly without anyone choosing one.',
+      },
+    ),
+  }
   return form({
     title: 'New vendor',
-    body: bodyOf(typed),
+    body: html`${typed.name}
+      <div class="row2">${typed.email} ${typed.termsDays}</div>
+      ${typed.defaultAccountCode} ${typed.address}`,
     yes: 'Create',
     submit: () => api('vendors:create', read(typed)),
     done: 'Vendor added.',
   })
 }
-
-export async function changeVendor(vendor: Vendor): Promise<void> {
-  const typed = vendorFields(vendor)
-  const edit = editing(() => read(typed), typed)
-  await form({
-    title: vendor.name,
-    body: bodyOf(typed),
-    yes: 'Save',
-    submit: () => edit.save((changes) => api('vendors:update', { id: vendor.id, ...changes })),
-    done: 'Saved.',
-  })
-}
-changeVendor.comesTo = 'vendors:update' as const
-
-const vendorFields = (vendor: Partial<Vendor>) => ({
-  ...partyFields(vendor),
-  defaultAccountCode: selectField(
-    'Usually coded to',
-    [{ value: null, words: 'Ask me each time' }, ...byCode(boughtFor())],
-    vendor.default_account_code ?? null,
-    {
-      hint: 'Setting an account here means every future bill from this vendor is coded correctly without anyone choosing one.',
-    },
-  ),
-})
-
-const bodyOf = (typed: ReturnType<typeof vendorFields>): Markup =>
-  html`${typed.name}
-    <div class="row2">${typed.email} ${typed.termsDays}</div>
-    ${typed.defaultAccountCode} ${typed.address}`
 
 actions.newVendor = newVendor

@@ -1,7 +1,6 @@
 /** A single quote with its lines, and the next steps. */
 import type { EstimateView } from '../../core/quotes/estimates'
 import type { ProgressView } from '../../core/quotes/progress'
-import { customerOf } from '../customers'
 import {
   actions,
   api,
@@ -63,7 +62,7 @@ export const showEstimate = (id: number): Promise<void> =>
     const isUntouched = derivedStatus !== 'converted' && !progress.invoices.length && estimate.order_id === null
     return {
       title: `${number} · ${customer_name}`,
-      body: html`<p class="dim">For ${customerOf(estimate)}</p> ${figures(estimate, progress)} ${excessNote(progress)}
+      body: html`${figures(estimate, progress)} ${excessNote(progress)}
         ${
           asked &&
           html`<div class="rp-bar">

@@ -1,5 +1,4 @@
 /** The field for choosing a customer or a vendor, and the fields for adding one. */
-import type { PartyRow } from '../../core/trade/parties'
 import { type Choice, comboField, emailField, notesField, numberField, textField, toast } from '../frame'
 
 interface Party {
@@ -53,10 +52,9 @@ export function partyField<One extends Party>(
   })
 }
 
-/** The fields of one that is added under a name, or of one that is there already. */
-export const partyFields = ({ name = '', email = '', terms_days = 30, address = '' }: Partial<PartyRow>) => ({
+export const partyFields = (name = '') => ({
   name: textField('Name', name),
-  email: emailField('Email', email),
-  termsDays: numberField('Terms, days', terms_days),
-  address: notesField('Address', address),
+  email: emailField('Email'),
+  termsDays: numberField('Terms, days', 30),
+  address: notesField('Address'),
 })
