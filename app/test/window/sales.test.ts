@@ -192,7 +192,7 @@ test('whoever was charged tax last time is not forgotten on the next document, a
 
   // Once it was answered, the document goes without tax, and the next one is not asked about.
   // The second press of a double click is no answer.
-  await write('lighthouse', async () => (await frame.$('.sheet .btn.primary'))?.click({ count: 2 }))
+  await write('lighthouse', async () => (await frame.$('.sheet .btn.primary'))?.click({ count: 2, delay: 300 }))
   await sees(question)
   expect(await taxes()).toEqual([0, 800, 0, 800])
   await click('Issue and save PDF')
