@@ -95,6 +95,11 @@ export const saysAll = (m: string): string =>
 export const countOf = (m: string): string => `IIF(${m}.recorded_with IS NULL, IFNULL(-${m}.entry_id, ${m}.id),
   IFNULL((SELECT -entry_id FROM stock_moves WHERE id = ${m}.recorded_with), ${m}.recorded_with))`
 
+/** A table `counted` with the movements of the count that a movement `@id` of `@itemId` belongs to, in SQL. */
+export const MOVES_OF_COUNT = `counted AS (
+  SELECT id FROM stock_moves m WHERE item_id = @itemId AND takes_back IS NULL
+    AND ${countOf('m')} = (SELECT ${countOf('m')} FROM stock_moves m WHERE id = @id))`
+
 /** The last day on which some of an item moved, or its cost changed. */
 export const lastMoveOn = (db: Books, itemId: number): string =>
   value(

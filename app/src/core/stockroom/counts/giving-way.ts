@@ -7,13 +7,13 @@ import { type Books, row, rows, transact, update, value } from '../../ledger/boo
 import { debitOf, postEntry } from '../../ledger/journal'
 import { shareHalfUp, sumOf } from '../../ledger/money'
 import { mendingDay } from '../../ledger/open-period'
-import { withMending } from '../../ledger/replacements'
 import { whereCostStands } from '../costing/cost-lines'
 import { existingItemById, type ItemRow } from '../items'
-import { countOf, leftOfCount, type NewMove, recordMove, type StockMove, standsAsCount } from '../moves'
+import { countOf, leftOfCount, MOVES_OF_COUNT, type NewMove, recordMove, type StockMove, standsAsCount } from '../moves'
 import { moveGoods, settlingCosts } from '../moving-goods'
 import type { PartOfLot } from '../places/move-lots'
 import { placeMove, placeOf } from '../places/placing'
+import { postedFor } from './holding'
 import { type Brought, countsBefore, type OpenCount } from './open-counts'
 
 /** Records the movements of a bill or a build. If its goods were counted before, the counts give way to them. */
@@ -118,18 +118,19 @@ interface Reduction {
 
 /** Posts what a count is worth less. Where the stock account had some of its value before, that stays there. */
 function postReduction(db: Books, found: Found[], { item, cents, date, memo }: Reduction): number | null {
-  const worth = sumOf(found, ({ leftCents }) => leftCents)
-  const posted = value<number>(
+  const [first] = found
+  if (!first) return null
+  const worth = value<number>(
     db,
-    `WITH RECURSIVE counted AS (SELECT value AS id FROM json_each(@ids)), ${withMending(`
-       SELECT entry_id FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`)}
-     SELECT SUM(debit_cents - credit_cents) FROM posted p JOIN journal_lines l ON l.entry_id = p.id
-     WHERE account_id = @stockId`,
-    { itemId: item.id, stockId: item.inventory_account_id, ids: JSON.stringify(found.map(({ id }) => id)) },
+    `WITH ${MOVES_OF_COUNT}
+     SELECT SUM(value_cents) FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`,
+    { itemId: item.id, id: first.id },
   )
-  const change = posted && worth ? shareHalfUp(posted, cents, worth) : 0
+  const hadBefore = (worth ?? 0) + sumOf(postedFor(db, item, first), (posted) => posted.cents)
+  const foundCents = sumOf(found, ({ leftCents }) => Math.max(0, leftCents))
+  const change = foundCents ? cents + shareHalfUp(hadBefore, -cents, foundCents) : 0
   if (change === 0) return null
-  const { accountId, classId } = whereCostStands(db, item, { entryId: found[0]?.entry_id ?? null })
+  const { accountId, classId } = whereCostStands(db, item, { entryId: first.entry_id })
   const lines = [
     { accountId, classId, ...debitOf(-change) },
     { accountId: item.inventory_account_id, ...debitOf(change) },

@@ -10,7 +10,7 @@ import { sumOf } from '../../ledger/money'
 import { standingFor, withMending } from '../../ledger/replacements'
 import { whereCostStands } from '../costing/cost-lines'
 import { existingItemById, type ItemRow } from '../items'
-import { countOf, isVoidCount, type StockMove, saysAll } from '../moves'
+import { isVoidCount, leftOfCount, MOVES_OF_COUNT, type StockMove, saysAll } from '../moves'
 import { recordLike } from '../moving-goods'
 
 /** An amount on another account than that of the stock: a debit, above 0, for goods that were gone, a credit for others. */
@@ -55,18 +55,23 @@ export function oppositeOf(db: Books, ids: number[]): Passed[] {
 }
 
 /**
- * The movements by which the next count makes up for another. They are void together with that, unless it has given way to a
- * bill since.
+ * The movements by which the next count makes up for another. They are void together with that, unless either has given way to
+ * a bill since.
  */
 export function madeUpFor(db: Books, standing: StockMove[]): StockMove[] {
-  const whole = standing.filter(({ id }) => !standing.some(({ takes_back }) => takes_back === id))
-  return rows(
+  const madeUp = rows<StockMove>(
     db,
     `SELECT * FROM stock_moves m WHERE makes_up_for IN (SELECT value FROM json_each(?)) AND recorded_with = ?
-       AND takes_back IS NULL AND NOT ${isVoidCount('m')} ORDER BY id`,
-    JSON.stringify(whole.map(({ id }) => id)),
+       AND takes_back IS NULL AND NOT ${isVoidCount('m')} AND ${leftOfCount('m', 'qty_milli')} = qty_milli ORDER BY id`,
+    JSON.stringify(standing.map(({ id }) => id)),
     countAfter(db, standing)?.id ?? null,
   )
+  const isWhole = ({ id }: StockMove) =>
+    madeUp.some(({ makes_up_for }) => makes_up_for === id) && !standing.some(({ takes_back }) => takes_back === id)
+  // One entry has posted them all, so they are void together or not at all.
+  const whole = [...groupedBy(standing, ({ entry_id }) => entry_id).values()].filter((moves) => moves.every(isWhole))
+  const ids = whole.flat().map(({ id }) => id)
+  return madeUp.filter(({ makes_up_for }) => ids.includes(makes_up_for as number))
 }
 
 /** Lets the next count take over what has changed before it, so that it still comes to what was there. */
@@ -119,13 +124,14 @@ function countAfter(db: Books, moves: StockMove[]): StockMove | null {
 }
 
 /** What the entries of a count come to on each account but that of the stock. */
-const postedFor = (db: Books, { id: itemId, inventory_account_id: stockId }: ItemRow, { id }: StockMove): Posted[] =>
+export const postedFor = (
+  db: Books,
+  { id: itemId, inventory_account_id: stockId }: ItemRow,
+  { id }: Pick<StockMove, 'id'>,
+): Posted[] =>
   rows(
     db,
-    `WITH RECURSIVE counted AS (
-       SELECT id FROM stock_moves m WHERE item_id = @itemId AND takes_back IS NULL
-         AND ${countOf('m')} = (SELECT ${countOf('m')} FROM stock_moves m WHERE id = @id)),
-     ${withMending(`
+    `WITH RECURSIVE ${MOVES_OF_COUNT}, ${withMending(`
        SELECT entry_id FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`)}
      SELECT account_id AS accountId, class_id AS classId, SUM(debit_cents - credit_cents) AS cents
      FROM posted p JOIN journal_lines l ON l.entry_id = p.id
