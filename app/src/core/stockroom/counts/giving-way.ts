@@ -3,17 +3,17 @@
  * bill or the build, the counted goods are on the shelf all the same, so that they can be sold and built in.
  */
 import { laterOf } from '../../dates'
-import { type Books, row, rows, transact, update, value } from '../../ledger/books'
+import { type Books, row, rows, transact, update } from '../../ledger/books'
 import { debitOf, postEntry } from '../../ledger/journal'
 import { shareHalfUp, sumOf } from '../../ledger/money'
 import { mendingDay } from '../../ledger/open-period'
 import { whereCostStands } from '../costing/cost-lines'
 import { existingItemById, type ItemRow } from '../items'
-import { countOf, leftOfCount, MOVES_OF_COUNT, type NewMove, recordMove, type StockMove, standsAsCount } from '../moves'
+import { countOf, leftOfCount, type NewMove, recordMove, type StockMove, standsAsCount } from '../moves'
 import { moveGoods, settlingCosts } from '../moving-goods'
 import type { PartOfLot } from '../places/move-lots'
 import { placeMove, placeOf } from '../places/placing'
-import { postedFor } from './holding'
+import { paidBefore } from './holding'
 import { type Brought, countsBefore, type OpenCount } from './open-counts'
 
 /** Records the movements of a bill or a build. If its goods were counted before, the counts give way to them. */
@@ -120,15 +120,8 @@ interface Reduction {
 function postReduction(db: Books, found: Found[], { item, cents, date, memo }: Reduction): number | null {
   const [first] = found
   if (!first) return null
-  const worth = value<number>(
-    db,
-    `WITH ${MOVES_OF_COUNT}
-     SELECT SUM(value_cents) FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`,
-    { itemId: item.id, id: first.id },
-  )
-  const hadBefore = (worth ?? 0) + sumOf(postedFor(db, item, first), (posted) => posted.cents)
   const foundCents = sumOf(found, ({ leftCents }) => Math.max(0, leftCents))
-  const change = foundCents ? cents + shareHalfUp(hadBefore, -cents, foundCents) : 0
+  const change = foundCents ? cents + shareHalfUp(paidBefore(db, item, first), -cents, foundCents) : 0
   if (change === 0) return null
   const { accountId, classId } = whereCostStands(db, item, { entryId: first.entry_id })
   const lines = [

@@ -23,6 +23,8 @@ interface Posted {
 /** Movements that the next count takes over, and what was posted for them. */
 interface Passed extends Posted {
   moves: StockMove[]
+  /** Where the value has come from that a count typed later has found. */
+  origin?: Omit<Posted, 'cents'>
 }
 
 interface Reason {
@@ -50,8 +52,12 @@ export function oppositeOf(db: Books, ids: number[]): Passed[] {
     const opposite = { qty_milli: 0 - move.qty_milli, value_cents: 0 - move.value_cents }
     return { ...move, ...opposite, kind: 'adjust', makes_up_for: move.id }
   })
-  const accountId = moves[0] ? existingItemById(db, moves[0].item_id).cogs_account_id : null
-  return [{ moves, accountId, classId: null, cents: sumOf(counted, ({ value_cents }) => value_cents) }]
+  const [first] = counted
+  if (!first) return []
+  const item = existingItemById(db, first.item_id)
+  const cents = sumOf(counted, ({ value_cents }) => value_cents)
+  const origin = whereCostStands(db, item, { entryId: first.entry_id })
+  return [{ moves, accountId: item.cogs_account_id, classId: null, cents, origin }]
 }
 
 /**
@@ -83,9 +89,12 @@ export function holdNextCount(db: Books, passed: Passed[], { date, because }: Re
   if (!next) return
   const item = existingItemById(db, next.item_id)
   const memo = `The count of ${item.code} on ${next.moved_on} holds, since ${because}`
-  const change = { known: postedFor(db, item, next), restCents: sumOf(passed, ({ cents }) => cents) }
+  // Goods that the stock account had paid for before the next count found them have brought nothing in a second time.
+  const paid = passed.flatMap(({ origin }) => (origin ? { ...origin, cents: 0 - paidBefore(db, item, next) } : []))
+  const known = [...postedFor(db, item, next), ...paid]
+  const change = { known, restCents: sumOf(passed, ({ cents }) => cents) }
   const taken = new Map<number | null, number>()
-  for (const { moves, ...posted } of passed) {
+  for (const { moves, origin, ...posted } of passed) {
     const moved_on = laterOf(laterOf(date, next.moved_on), moves[0]?.moved_on ?? date)
     const others = settleWith(change, posted)
     const lines = [
@@ -124,7 +133,7 @@ function countAfter(db: Books, moves: StockMove[]): StockMove | null {
 }
 
 /** What the entries of a count come to on each account but that of the stock. */
-export const postedFor = (
+const postedFor = (
   db: Books,
   { id: itemId, inventory_account_id: stockId }: ItemRow,
   { id }: Pick<StockMove, 'id'>,
@@ -138,6 +147,17 @@ export const postedFor = (
      WHERE account_id <> @stockId GROUP BY account_id, class_id HAVING cents <> 0 ORDER BY ABS(cents) DESC`,
     { itemId, stockId, id },
   )
+
+/** What the stock account had of the value of a count before that: from an opening balance, for example, or a purchase by card. */
+export function paidBefore(db: Books, item: ItemRow, { id }: Pick<StockMove, 'id'>): number {
+  const worth = value<number>(
+    db,
+    `WITH ${MOVES_OF_COUNT}
+     SELECT SUM(value_cents) FROM stock_moves WHERE id IN counted OR (item_id = @itemId AND takes_back IN counted)`,
+    { itemId: item.id, id },
+  )
+  return (worth ?? 0) + sumOf(postedFor(db, item, { id }), ({ cents }) => cents)
+}
 
 /**
  * Where an amount counts. First it takes back the opposite that the next count has: goods that this had found only because
