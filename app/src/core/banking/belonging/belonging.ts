@@ -8,7 +8,7 @@ import { sumOf } from '../../ledger/money'
 import type { BankRow } from '../bank-rows'
 import { incomingDuplicates, type NewRow, waitingDuplicates } from '../duplicates/duplicates'
 import type { Counterpart } from '../matching/counterparts'
-import { MAY_BE, oddsOf, surely } from '../matching/judge'
+import { MAY_BE, oddsOf } from '../matching/judge'
 import { type Movement, type ToldRow, waitingRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
 import { type Text, textsFor, UNREAD } from '../matching/texts'
@@ -97,7 +97,9 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   const entries = inBooks(db, others)
   const textOf = textsFor(db, others, entries)
   for (const row of others) row.text = textOf(row)
-  const found = [...twice, ...pairUp(others, leftAmong(entries), surely(oddsOf))]
+  // Nothing is decided yet, so what may be counts as well.
+  const perhaps = (entry: Counterpart, row: Movement) => (oddsOf(entry, row) < MAY_BE ? 0 : oddsOf(entry, row))
+  const found = [...twice, ...pairUp(others, leftAmong(entries), perhaps)]
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 

@@ -45,7 +45,7 @@ type Found = Map<ToldRow, Belonging>
 type Able = (thing: Counterpart, row: Movement) => boolean
 
 const isNumbered: Able = (thing, row) => whoIs(thing, row) === 'number'
-const isNamed: Able = (thing, row) => isNumbered(thing, row) || whoIs(thing, row) === 'them'
+const isNamed: Able = (thing, row) => ['number', 'them', 'otherWay'].includes(whoIs(thing, row))
 
 /** What rows belong to. */
 export function matchAll(rows: ToldRow[], { whole, apart, held, owed }: Money, odds: Odds): Matched {
