@@ -46,20 +46,15 @@ export function sumsAmong(things: Counterpart[], keyOf: (thing: Counterpart) => 
  * same purse there, so its money is matched only once.
  */
 export function paidApart(db: Books, movements: Movement[], whole: Counterpart[]): Counterpart[] {
-  if (!movements.length) return []
+  const ways = [
+    ...(movements.some(({ amount }) => amount < 0) ? [PAID_BILLS] : []),
+    ...(movements.some(({ amount }) => amount > 0) ? [PAID_INVOICES] : []),
+  ]
+  if (!ways.length) return []
   const purses = new Map(whole.map(({ entryId, purse }) => [entryId, purse]))
   return rows<Pick<Counterpart, 'day' | 'since' | 'amount' | 'party' | 'number' | 'paidNumber'> & Place>(
     db,
-    `SELECT p.entry_id AS id, pay_account_id AS accountId, paid_date AS day, bill_date AS since,
-       -amount_cents AS amount, v.name AS party, p.reference AS number,
-       b.reference AS paidNumber
-     FROM bill_payments p CROSS JOIN bills b ON b.id = p.bill_id CROSS JOIN vendors v ON v.id = b.vendor_id
-     WHERE ${OF_THESE_DAYS}
-     UNION ALL
-     SELECT p.entry_id, deposit_account_id, paid_date, issue_date, amount_cents, c.name, p.reference, i.number
-     FROM payments p CROSS JOIN invoices i ON i.id = p.invoice_id CROSS JOIN customers c ON c.id = i.customer_id
-     WHERE ${OF_THESE_DAYS}
-     ORDER BY day, id`,
+    `${ways.join(' UNION ALL ')} ORDER BY day, id`,
     daysAround(movements, CASHED_DAYS),
   ).map(({ accountId, ...payment }) => ({
     ...payment,
@@ -80,3 +75,13 @@ interface Place {
 /** No entry of these days has a lower id than the first, so that earlier payments are not read. */
 const OF_THESE_DAYS = `p.entry_id >= (SELECT MIN(id) FROM journal_entries WHERE entry_date BETWEEN @first AND @last)
   AND paid_date BETWEEN @first AND @last AND p.voided = 0 AND NOT ${isMatched('p.entry_id')}`
+
+const PAID_BILLS = `SELECT p.entry_id AS id, pay_account_id AS accountId, paid_date AS day, bill_date AS since,
+    -amount_cents AS amount, v.name AS party, p.reference AS number, b.reference AS paidNumber
+  FROM bill_payments p CROSS JOIN bills b ON b.id = p.bill_id CROSS JOIN vendors v ON v.id = b.vendor_id
+  WHERE ${OF_THESE_DAYS}`
+
+const PAID_INVOICES = `SELECT p.entry_id AS id, deposit_account_id AS accountId, paid_date AS day, issue_date AS since,
+    amount_cents AS amount, c.name AS party, p.reference AS number, i.number AS paidNumber
+  FROM payments p CROSS JOIN invoices i ON i.id = p.invoice_id CROSS JOIN customers c ON c.id = i.customer_id
+  WHERE ${OF_THESE_DAYS}`
