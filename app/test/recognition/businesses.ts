@@ -1,15 +1,36 @@
 /** The businesses that are measured. */
+
+import { plumber } from './businesses/australia'
 import { webshop } from './businesses/brazil'
+import { lifts } from './businesses/bulgaria'
+import { brewery } from './businesses/czechia'
+import { printers } from './businesses/egypt'
 import { landlord } from './businesses/england'
+import { sweeps } from './businesses/finland'
 import { club } from './businesses/germany'
+import { boatyard } from './businesses/greece'
 import { shop, workshop } from './businesses/illinois'
 import { wholesaler } from './businesses/india'
+import { tenants } from './businesses/ireland'
+import { lawFirm } from './businesses/italy'
+import { englishSchool } from './businesses/japan'
+import { buses } from './businesses/kenya'
+import { flowers } from './businesses/korea'
+import { cleaners } from './businesses/mexico'
 import { clinic } from './businesses/netherlands'
+import { shearers } from './businesses/new-zealand'
+import { eventHall } from './businesses/nigeria'
+import { farm } from './businesses/norway'
 import { builder } from './businesses/oregon'
+import { divers } from './businesses/philippines'
 import { dentist } from './businesses/poland'
 import { restaurant } from './businesses/quebec'
 import { drivingSchool } from './businesses/south-africa'
 import { choir } from './businesses/sweden'
+import { architects } from './businesses/switzerland'
+import { homeowners } from './businesses/texas'
+import { textiles } from './businesses/turkey'
+import { nursery } from './businesses/wales'
 
 export const BUSINESSES = [
   workshop,
@@ -24,4 +45,24 @@ export const BUSINESSES = [
   choir,
   drivingSchool,
   restaurant,
+  englishSchool,
+  lawFirm,
+  cleaners,
+  textiles,
+  buses,
+  plumber,
+  homeowners,
+  farm,
+  tenants,
+  nursery,
+  boatyard,
+  lifts,
+  flowers,
+  printers,
+  sweeps,
+  brewery,
+  eventHall,
+  divers,
+  architects,
+  shearers,
 ]

@@ -13,7 +13,7 @@ import { countOf, leftOfCount, type NewMove, recordMove, type StockMove, standsA
 import { moveGoods, settlingCosts } from '../moving-goods'
 import type { PartOfLot } from '../places/move-lots'
 import { placeMove, placeOf } from '../places/placing'
-import { paidBefore } from './holding'
+import { paidElsewhere } from './holding'
 import { type Brought, countsBefore, type OpenCount } from './open-counts'
 
 /** Records the movements of a bill or a build. If its goods were counted before, the counts give way to them. */
@@ -121,7 +121,7 @@ function postReduction(db: Books, found: Found[], { item, cents, date, memo }: R
   const [first] = found
   if (!first) return null
   const foundCents = sumOf(found, ({ leftCents }) => Math.max(0, leftCents))
-  const change = foundCents ? cents + shareHalfUp(paidBefore(db, item, first), -cents, foundCents) : 0
+  const change = foundCents ? cents + shareHalfUp(paidElsewhere(db, item, first), -cents, foundCents) : 0
   if (change === 0) return null
   const { accountId, classId } = whereCostStands(db, item, { entryId: first.entry_id })
   const lines = [

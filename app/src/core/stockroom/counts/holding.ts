@@ -90,7 +90,7 @@ export function holdNextCount(db: Books, passed: Passed[], { date, because }: Re
   const item = existingItemById(db, next.item_id)
   const memo = `The count of ${item.code} on ${next.moved_on} holds, since ${because}`
   // Goods that the stock account had paid for before the next count found them have brought nothing in a second time.
-  const paid = passed.flatMap(({ origin }) => (origin ? { ...origin, cents: 0 - paidBefore(db, item, next) } : []))
+  const paid = passed.flatMap(({ origin }) => (origin ? { ...origin, cents: 0 - paidElsewhere(db, item, next) } : []))
   const known = [...postedFor(db, item, next), ...paid]
   const change = { known, restCents: sumOf(passed, ({ cents }) => cents) }
   const taken = new Map<number | null, number>()
@@ -149,7 +149,7 @@ const postedFor = (
   )
 
 /** What the stock account had of the value of a count before that: from an opening balance, for example, or a purchase by card. */
-export function paidBefore(db: Books, item: ItemRow, { id }: Pick<StockMove, 'id'>): number {
+export function paidElsewhere(db: Books, item: ItemRow, { id }: Pick<StockMove, 'id'>): number {
   const worth = value<number>(
     db,
     `WITH ${MOVES_OF_COUNT}
