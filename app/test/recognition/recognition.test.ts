@@ -20,9 +20,6 @@ const IS_LONG = RECOGNITION_SEEDS !== undefined
  */
 const AT_MOST: Partial<Record<Verdict, number>> = { 'counted twice': 0, hidden: 0, 'wrong one': 0, needless: 100 }
 
-/** So many purchases that are booked a second time may go unnoticed: those with a card before Easter, shown a week later. */
-const UNNOTICED_AT_MOST = 2
-
 /** So many mistakes of each kind are explained. */
 const EXPLAINED = 8
 
@@ -43,8 +40,8 @@ test("the bank's rows are recognised, and where they are not, the person is aske
   if (IS_LONG) printResult(lived)
   expect(lived.flatMap(({ unsound }) => unsound)).toEqual([])
   expect.soft(lived.flatMap(({ alarms }) => alarms)).toEqual([])
-  const missed = lived.flatMap((each) => each.missed)
-  expect.soft(missed.length, missed.join('\n')).toBeLessThanOrEqual(UNNOTICED_AT_MOST)
+  // A purchase that is entered as a bill after its row was posted is found, however late a card shows it.
+  expect.soft(lived.flatMap(({ missed }) => missed)).toEqual([])
   const rows = lived.flatMap((each) => each.rows)
   const wrong = VERDICTS.filter((verdict) => shareOf(rows, verdict) > (AT_MOST[verdict] ?? 10_000))
   for (const verdict of wrong) console.log(`\n${worstOf(lived, verdict, EXPLAINED).join('\n\n')}`)
