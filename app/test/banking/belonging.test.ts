@@ -228,6 +228,11 @@ const EVERYDAY: Record<string, { has: () => unknown; told: Told[]; is: string[] 
     ],
     is: ['', ''],
   },
+  'whoever a parent names is the one who is paid for': {
+    has: () => ['Beth Tranter', 'Jack Tranter'].map((name) => invoiceFor(name, 9000)),
+    told: [['2026-03-10', 'B TRANTER JACK', 9000]],
+    is: ['invoice 1002, Jack Tranter'],
+  },
   'somebody called Cash has brought none': {
     has: () => [paid('Ann Lee', 9000, '2026-03-08', '1100'), invoiceFor('Rosa Cash', 9000)],
     told: [['2026-03-09', 'ROSA CASH SUBS', 9000]],
