@@ -35,7 +35,8 @@ export async function whileBusy(pressed: HTMLElement, action: () => unknown): Pr
     const wasOpen = sheet?.isConnected
     await refreshAfter(failure, pressed)
     // A sheet closes when its record is no longer found. Its number would tell the person nothing.
-    if (wasOpen && !sheet?.isConnected) showFailure('Somebody else has deleted this meanwhile, so nothing was done.')
+    if (!isUnanswered && wasOpen && !sheet?.isConnected)
+      showFailure('Somebody else has deleted this meanwhile, so nothing was done.')
     // A sheet that was drawn again has lost the words. A second notice would seem to be about what came after.
     else if (!isUnanswered || sheet?.checkVisibility()) showFailure(failure, sheet)
   } finally {

@@ -6,7 +6,7 @@ import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { backorders, committedStock } from '../../src/core/quotes/committed-stock'
-import { decideEstimate } from '../../src/core/quotes/estimate-decisions'
+import { decideEstimate, deleteEstimate } from '../../src/core/quotes/estimate-decisions'
 import { convertEstimate } from '../../src/core/quotes/estimate-invoicing'
 import { createEstimate } from '../../src/core/quotes/estimate-writing'
 import { invoiceFromOrder, unlinkInvoice } from '../../src/core/quotes/order-invoicing'
@@ -152,8 +152,8 @@ test('a quote becomes one order at a time, which is billed in its place as it wa
     [null, '4100'],
   ])
   expect(take).toThrow('Estimate Q1001 is already order SO-0001')
-  for (const bill of [convertEstimate, billProgress]) {
-    expect(() => bill(db, { estimateId, amount: 100 })).toThrow(
+  for (const attempt of [convertEstimate, billProgress, deleteEstimate]) {
+    expect(() => attempt(db, { estimateId, amount: 100 })).toThrow(
       'Q1001 has become order SO-0001. Invoice it from there.',
     )
   }

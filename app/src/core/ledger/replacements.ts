@@ -135,7 +135,7 @@ export const withMending = (entries: string, name = 'posted'): string =>
 const orReversing = (name: string): string =>
   `UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.reverses_id = ${name}.id`
 
-/** Both ways: those that have replaced an entry of the table, and those that it has replaced. */
+/** Both ways: those that have corrected or restored an entry of the table, and those that it has. */
 const orReplacing = (name: string): string => `
   UNION SELECT e.id FROM ${name} JOIN journal_entries e ON e.replaces = ${name}.id WHERE NOT ${hasSameMoney('e')}
   UNION SELECT e.replaces FROM ${name} JOIN journal_entries e ON e.id = ${name}.id

@@ -32,7 +32,7 @@ export const tables: Tables = {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       name: 'TEXT NOT NULL UNIQUE',
       asked: 'TEXT NOT NULL',
-      /** Encrypted for the caller; null for a call that has begun and not ended. */
+      /** Encrypted for the caller; null for a call that has begun and not ended, and empty where it was not kept. */
       answer: 'BLOB',
       done_at: 'TEXT NOT NULL',
     },

@@ -57,6 +57,8 @@ const UNDECIDED = { decided_at: null, decline_reason: '', invoice_id: null, conv
 /** Returns a quote whose answer can be undone. One that became an invoice can only be if that invoice is void. */
 function revocableEstimate(db: Books, id: number, doing: string): EstimateRow {
   const estimate = existingEstimate(db, id)
+  // Its order is invoiced with the tax of the quote.
+  refuseOrdered(estimate)
   if (estimate.invoice_status === 'void') return estimate
   return uninvoicedEstimate(
     db,
@@ -67,9 +69,11 @@ function revocableEstimate(db: Books, id: number, doing: string): EstimateRow {
 
 /** Removes a quote with its lines and its schedule. */
 export function deleteEstimate(db: Books, { estimateId }: ByEstimate): true {
-  const { id, number, status } = existingEstimate(db, estimateId)
+  const estimate = existingEstimate(db, estimateId)
+  const { id, number, status } = estimate
   if (status === 'converted') throw new Error(`${number} became an invoice and is part of the record now`)
-  refuseBilled(db, { id, number })
+  refuseBilled(db, estimate)
+  refuseOrdered(estimate)
   change(db, 'DELETE FROM estimates WHERE id = ?', id)
   return true
 }

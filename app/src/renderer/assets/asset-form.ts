@@ -80,6 +80,9 @@ export async function assetForm(mistaken?: AssetView): Promise<void> {
     done: 'Recorded. Its schedule is on the screen behind.',
   })
 }
+
+assetForm.comesTo = 'assets:create' as const
+
 interface Filled {
   acquiredDate: Field<string>
   cost: Field<number>
@@ -127,4 +130,3 @@ function fillIn(fields: Filled, keepsAccount: boolean): () => Promise<void> {
   }
   return () => asked
 }
-assetForm.comesTo = 'assets:create' as const

@@ -101,6 +101,9 @@ const cameTwice = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'row'
 
 const isEarly = ({ belongsTo }: Row): boolean => belongsTo?.kind === 'opening'
 
+/** Whether only the person knows if an opening balance has its money. */
+const isAsked = (row: Row): boolean => isEarly(row) && !row.belongsTo?.isInBooks
+
 /** Offers to set many rows aside with one press. */
 const manyNote = (what: Markup, operation: 'import:ignoreSame' | 'import:ignoreEarly', because: string): Markup =>
   note(html`${what}
@@ -119,7 +122,7 @@ const sameRowsNote = (): Markup =>
 
 /** What somebody has typed may be an opening balance, or money that came in on that day. Only they know. */
 function earlyRowsNote(early: Row[]): Markup {
-  const typed = early.find(({ belongsTo }) => !belongsTo?.isInBooks)?.belongsTo?.name.replace(/^a part of /, '')
+  const typed = early.find(isAsked)?.belongsTo?.name.replace(/^a part of /, '')
   return manyNote(
     typed
       ? html`<b>Is ${typed} what the account held on that day?</b> Then some of these are older, and it has their money. If it is money that came in on that day, post them.`
@@ -136,7 +139,10 @@ const SOME_ARE_KNOWN =
 /** The description of a row. It names the account when the list has rows of several accounts. */
 function whatTheBankSaid(row: Row, isMixed: boolean): Markup {
   const { id, description, belongsTo, receipt_document_id: receipt } = row
-  const about = [isMixed && row.account_name, belongsTo ? `looks like ${belongsTo.name}` : row.suggestion_reason]
+  const about = [
+    isMixed && row.account_name,
+    belongsTo ? `${isAsked(row) ? 'perhaps' : 'looks like'} ${belongsTo.name}` : row.suggestion_reason,
+  ]
     .filter(Boolean)
     .join(' · ')
   return html`${description || '(no description)'} ${belongsTo?.isInBooks && pill(belongsTo.kind === 'row' ? 'came twice' : 'in the books', 'ok')}
@@ -162,11 +168,10 @@ function choiceFor(row: Row, accounts: Record<Way, Choice<string>[]>): AccountCh
 function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
   const { belongsTo } = row
   // On a later day than its own, it would surely count twice.
-  const mayBePosted = !isEarly(row) || row.postOn === row.txn_date
-  const isAsked = isEarly(row) && !belongsTo?.isInBooks
+  const mayBePosted = !isEarly(row) || isAsked(row) || row.postOn === row.txn_date
   return html`${deed('import:ignore', 'Set aside', () => setAside(row), belongsTo?.isInBooks ? 'sm primary' : 'sm')}
-    ${mayBePosted && deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo && !isAsked ? 'sm' : 'sm primary')}
-    ${belongsTo && !belongsTo.isInBooks && !isAsked && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
+    ${mayBePosted && deed('import:post', postWords(row.txn_date, row.postOn), () => post(row, choice), belongsTo && !isAsked(row) ? 'sm' : 'sm primary')}
+    ${belongsTo && !belongsTo.isInBooks && !isAsked(row) && button('Record it', recording(row, belongsTo, rows), 'sm primary')}`
 }
 
 async function post(row: Row, choice: AccountChoice): Promise<void> {

@@ -3,26 +3,15 @@ import { partsSaid, wordsIn } from './merchant-words'
 import type { Movement } from './movements'
 import { type Party, partyCalled } from './parties'
 
-/** In order of preference, where the names decide nothing: what is in the books already comes first. */
-export const KINDS = [
-  'opening',
-  'entry',
-  'payrun',
-  'row',
-  'deposit',
-  'bounce',
-  'invoice',
-  'bill',
-  'credit',
-  'vendor credit',
-] as const
+type Kind =
+  'opening' | 'entry' | 'payrun' | 'row' | 'deposit' | 'bounce' | 'invoice' | 'bill' | 'credit' | 'vendor credit'
 
 /** The kinds that may be settled long after their date. */
-export const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies (typeof KINDS)[number][]
+export const DOCUMENTS: string[] = ['invoice', 'bill', 'credit', 'vendor credit'] satisfies Kind[]
 
 /** Something in the books that a bank movement may belong to. */
 export interface Counterpart {
-  kind: (typeof KINDS)[number]
+  kind: Kind
   id: number
   /** What people call it. */
   name: string

@@ -75,7 +75,7 @@ export function whoIs(thing: Counterpart, movement: Movement): keyof typeof TELL
 }
 
 /** Whether a text has the number of a thing. A short one may stand for anything, unless its party is named too. */
-export function isNumberIn(thing: Counterpart, { text = UNREAD }: Movement): boolean {
+function isNumberIn(thing: Counterpart, { text = UNREAD }: Movement): boolean {
   const { numbers, words } = signsOf(thing)
   const isSaid = (part: string) => text.said.has(part)
   return numbers.some((parts) => parts.every(isSaid) && (parts.join('').length >= NUMBER_MIN || words.some(isSaid)))

@@ -52,7 +52,6 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const change = isCounted ? quantity - stock.onHand : quantity
   const moves = differenceOf(db, stock, { change, date, unitCost, isEmpty: isCounted && quantity === 0 })
   const value = sumOf(moves, ({ value_cents }) => value_cents)
-  // Even a count that confirms a quantity of 0 may have to remove a value that was left behind.
   const move = {
     item_id: stock.id,
     moved_on: date,
@@ -60,6 +59,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
     note: reason,
     counts_all: isCounted ? 1 : 0,
   } as const
+  // Even a count that confirms a quantity of 0 may have to remove a value that was left behind.
   if (change === 0 && !(isCounted && value !== 0)) {
     // It is kept, since papers that are typed later may change what it says. On a closed day, none can.
     if (isCounted && mendingDay(db, date) === date) {
