@@ -165,6 +165,7 @@ test('the reports are read on a link in a browser, until it is taken down', asyn
   await ask('cloud:settings', { endpoint: 'https://services.example' })
   await fromMenu(program, 'Share with your accountant')
   await fill('Reports as at', '3/31/26')
+  await fill('Profit and loss from', '1/1/26')
   await fill('A passcode, if you want one (optional)', 'café')
   await click('Create a link')
   await sees('A passcode can have letters from A to Z')
