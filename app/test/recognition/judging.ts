@@ -66,7 +66,7 @@ const entriesIn = ({ kind, ids, entryId }: Answer): number[] =>
 const kindOf = ({ kind }: Answer): string => (kind === 'invoices' ? 'invoice' : kind)
 
 /** Whether the answer names what the books have, or expect, of a movement. */
-function isTrue(movement: Movement, answer: Answer): boolean {
+export function isTrue(movement: Movement, answer: Answer): boolean {
   if (answer.isInBooks) {
     const named = entriesIn(answer)
     return named.length > 0 && named.every((id) => movement.entries?.includes(id))
@@ -173,9 +173,9 @@ function fits({ db, movements }: Office, movement: Movement, doubt: string): boo
   const [, entryId] = /^Entry #(\d+) /.exec(doubt) ?? []
   if (entryId) return entries.includes(Number(entryId))
   const memos = entries.map((id) => value<string>(db, 'SELECT memo FROM journal_entries WHERE id = ?', id))
+  const names = [movement, ...alike, ...movement.papers].map(({ party }) => party)
   const numbers = movement.papers.map(({ number }) => number)
-  const names = [movement, ...alike].map(({ party }) => party).concat(numbers)
-  if ([...names, ...memos].some((name) => name && doubt.includes(name))) return true
+  if ([...names, ...numbers, ...memos].some((name) => name && doubt.includes(name))) return true
   // This is about the account, and not about the money.
   if (doubt.includes(' every time before')) return false
   const namesOnly = movements.some(({ party }) => doubt.includes(party)) && !/\b(others?|more)\b/.test(doubt)

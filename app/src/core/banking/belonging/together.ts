@@ -1,21 +1,22 @@
 /** Finds several things of one party that the bank shows as one sum, such as two invoices that were paid together. */
-import { type Group, groupedBy } from '../../grouping'
+import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { isMatched } from '../bank-rows'
 import { partOf } from '../matching/adding-up'
-import { type Counterpart, signsOf } from '../matching/counterparts'
-import { CASHED_DAYS } from '../matching/judge'
+import { type Counterpart, isLeft, signsOf } from '../matching/counterparts'
+import { CASHED_DAYS, isNumbered, MAY_BE, oddsOf } from '../matching/judge'
 import { daysAround, type Movement } from '../matching/movements'
 import { UNREAD } from '../matching/texts'
+import { asOne } from './naming'
+
+/** The sums of a row: for each party, the things of theirs that come to just its amount. */
+export type Sums = (row: Movement, ofAll: boolean) => Counterpart[]
 
 /**
- * All sums of a row: for each party, the things of theirs that come to just its amount. Everybody's things are only gone
- * through for a single row.
+ * Makes the function that finds them. `keyOf` tells what may belong together. Everybody's things are only gone through
+ * for a single row, with `ofAll`.
  */
-export type Sums = (row: Movement, isAble: (thing: Counterpart) => boolean, ofAll?: boolean) => Group<Counterpart>[]
-
-/** Makes the function that finds them. `keyOf` tells what may belong together. */
 export function sumsAmong(things: Counterpart[], keyOf: (thing: Counterpart) => string): Sums {
   const groups = [...groupedBy(things, keyOf).values()].filter(({ length }) => length > 1)
   const ofParty = groupedBy(groups, ([{ party }]) => party)
@@ -24,20 +25,21 @@ export function sumsAmong(things: Counterpart[], keyOf: (thing: Counterpart) => 
     own.flatMap((thing) => signsOf(thing).numbers.map((parts) => ({ part: parts.at(-1), own }))),
   )
   const ofNumber = groupedBy(numbered, ({ part }) => part)
-  function groupsFor({ amount, text = UNREAD }: Movement, ofAll: boolean): Group<Counterpart>[] {
-    const { parties, said, isStrange } = text
-    if (ofAll && !parties.length) return isStrange ? [] : groups
+  function groupsFor({ amount, text = UNREAD }: Movement, ofAll: boolean): Counterpart[][] {
+    const { parties, said } = text
+    if (ofAll && !parties.length) return groups
     const named = parties.flatMap((party) => ofParty.get(party) ?? [])
     const byNumber = [...said].flatMap((part) => ofNumber.get(part)?.map(({ own }) => own) ?? [])
     return [...new Set([...named, ...byNumber, ...(ofTotal.get(amount) ?? [])])]
   }
-  return (row, isAble, ofAll = false) =>
-    groupsFor(row, ofAll).flatMap((together) => {
-      const left = together.filter(
-        (thing) => thing.purse.left > 0 && thing.amount > 0 === row.amount > 0 && thing.fits(row) && isAble(thing),
+  return (row, ofAll) =>
+    groupsFor(row, ofAll).flatMap((own) => {
+      const able = own.filter(
+        (thing) => thing.amount > 0 === row.amount > 0 && isLeft(thing) && oddsOf(thing, row) >= MAY_BE,
       )
-      const part = partOf(left, Math.abs(row.amount), ({ purse }) => purse.left)
-      return part ? [part] : []
+      const sumIn = (among: Counterpart[]) => partOf(among, Math.abs(row.amount), ({ amount }) => Math.abs(amount))
+      const sum = sumIn(able.filter((thing) => isNumbered(thing, row))) ?? sumIn(able)
+      return sum ? [asOne(sum)] : []
     })
 }
 
