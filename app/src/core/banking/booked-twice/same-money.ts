@@ -1,0 +1,115 @@
+/**
+ * Tells which earlier entries have the money of later ones. Each earlier one is looked at as if the bank told of it now: the
+ * judge says how likely that would be the later one. But the bank is the arbiter. Where it tells of both, each has money of
+ * its own, and where it does not tell yet, it soon will.
+ */
+import { addDays, compareDates } from '../../dates'
+import { type Group, groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import { LAST_DATE } from '../../ledger/ranges'
+import { SOURCES, type Source, standsAlone } from '../../ledger/sources'
+import { waitingOnce } from '../duplicates/duplicates'
+import { CASHED_DAYS, DAYS_AHEAD, oddsOf, SHOWN_DAYS } from '../matching/judge'
+import { dayNumber, type Movement } from '../matching/movements'
+import { leftAmong, type Odds, pairUp } from '../matching/pairing'
+import { textsFor } from '../matching/texts'
+import { type Moved, movedBy, type Payment, paymentsOf } from './payments'
+
+/** The earlier entries with the money of later ones, by the id of the later one. `isFree` tells which may be found. */
+export function earlierWith(db: Books, later: Moved[], isFree: (earlier: Moved) => boolean): Map<number, Group<Moved>> {
+  const payments = later.flatMap((moved) => paymentsOf(db, moved))
+  const earlier = movedLike(db, payments).filter(isFree)
+  if (!earlier.length) return new Map()
+  const textOf = textsFor(db, [])
+  // These were posted themselves, so that tells nothing of what they are.
+  for (const each of earlier) each.text = { ...textOf(each), isRegular: false }
+  const left = leftAmong(payments)
+  // Only few come into question, and only for these does it matter what the bank tells.
+  const able = earlier.filter((each) => left(each).some((payment) => likely(payment, each)))
+  const alike = able.flatMap((each) => [each, ...left(each).map(({ of }) => of)])
+  const found = pairUp(able, left, oddsAmong(db, [...new Set(alike)]))
+  const laterId = (each: Moved) => found.get(each)?.id ?? 0
+  // What an entry has moved on other accounts has to be the same too, or too much would be taken back.
+  const isWhole = (own: Group<Moved>) => own.every((each) => found.has(each) && laterId(each) === laterId(own[0]))
+  const whole = [...groupedBy(earlier, ({ id }) => id).values()].filter(isWhole)
+  return groupedBy(
+    whole.map(([first]) => first),
+    laterId,
+  )
+}
+
+/** The entries of documents stay as they are, but that of a pay run gives way to what its provider reports. */
+const STAY = JSON.stringify(SOURCES.filter((source) => !standsAlone({ source }) && source !== 'payroll'))
+
+/** The entries that have moved as much as one of some payments, on any day since the first of them may have been paid. */
+const movedLike = (db: Books, payments: Payment[]): Moved[] =>
+  movedBy(
+    db,
+    `e.source NOT IN (SELECT value FROM json_each(@stay)) AND e.id IN (
+       SELECT entry_id FROM journal_lines
+       WHERE account_id IN (SELECT value FROM json_each(@accounts)) AND dated >= @first
+         AND debit_cents - credit_cents IN (SELECT value FROM json_each(@amounts)))`,
+    {
+      stay: STAY,
+      accounts: JSON.stringify([...new Set(payments.map(({ of }) => of.accountId))]),
+      amounts: JSON.stringify(amountsOf(payments)),
+      first: firstDayOf(payments),
+    },
+  )
+
+const amountsOf = (payments: Payment[]): number[] => [...new Set(payments.map(({ amount }) => amount))]
+const firstDayOf = (payments: Payment[]): string =>
+  payments.map(({ since }) => since).sort(compareDates)[0] ?? LAST_DATE
+
+/** What is recorded in the same way is another payment, as that of the next week. */
+export const mayGiveWay = (earlier: Moved, later: Moved): boolean =>
+  earlier.id < later.id &&
+  earlier.source !== later.source &&
+  (standsAlone(earlier) || later.source === ('payroll-import' satisfies Source))
+
+/** How likely a payment is a movement, if that is likelier than not. */
+const likely: Odds<Movement, Payment> = (payment, movement) => {
+  const odds = oddsOf(payment, movement)
+  return odds > 1 ? odds : 0
+}
+
+/** As long as the bank may still tell of both, a person is asked only where they are so many times likelier the same. */
+const SURELY_SAME = 24
+
+/** What is paid each week, or every other one, comes again after so many days. */
+const WEEKS = [7, 14]
+
+function oddsAmong(db: Books, alike: Moved[]): Odds<Moved, Payment> {
+  const isShown = shownAmong(db, alike)
+  const told = 'SELECT account_id AS id, MAX(txn_date) AS last FROM bank_rows GROUP BY account_id'
+  const toldThrough = new Map(rows<{ id: number; last: string }>(db, told).map(({ id, last }) => [id, dayNumber(last)]))
+  return (payment, earlier) => {
+    const { of: later, number } = payment
+    if (!mayGiveWay(earlier, later) || (isShown(earlier) && isShown(later))) return 0
+    const [first, last] = [dayNumber(earlier.date), dayNumber(later.date)]
+    const day = Math.max(first, last)
+    // Where no bank tells of an account, nothing is to come.
+    const daysToCome = day - (toldThrough.get(later.accountId) ?? day)
+    const isNext = daysToCome > -SHOWN_DAYS && WEEKS.includes(last - first)
+    // A cheque is cashed whenever its owner likes.
+    const isToCome = daysToCome > (number ? -CASHED_DAYS : 0)
+    const odds = likely(payment, earlier)
+    return isNext || (isToCome && odds < SURELY_SAME) ? 0 : odds
+  }
+}
+
+/** Tells whether the bank tells of one of these entries, perhaps in a row that waits. Each row speaks for only one. */
+export function shownAmong(db: Books, alike: Moved[]): (moved: Moved) => boolean {
+  const untold = alike
+    .filter(({ shownOn }) => !shownOn)
+    .flatMap((moved) => paymentsOf(db, moved))
+    // Some are recorded later, with the day of typing.
+    .map((payment) => ({ ...payment, since: addDays(payment.day, -DAYS_AHEAD) ?? payment.day }))
+  const waiting: Movement[] = [...groupedBy(untold, ({ of }) => of.accountId)].flatMap(([accountId, own]) =>
+    waitingOnce(db, { accountId, amounts: amountsOf(own), first: firstDayOf(own), last: LAST_DATE }),
+  )
+  const textOf = textsFor(db, waiting)
+  for (const row of waiting) row.text = textOf(row)
+  const shown = new Set([...pairUp(waiting, leftAmong(untold), likely).values()].map(({ id }) => id))
+  return ({ id, shownOn }) => shownOn !== null || shown.has(id)
+}
