@@ -15,31 +15,19 @@ import { UNREAD } from './texts'
 export const IS = 8
 export const MAY_BE = 0.4
 
-/** Leaves only what it is. */
-export const surely =
-  <Row>(odds: (thing: Counterpart, row: Row) => number) =>
-  (thing: Counterpart, row: Row): number => {
-    const likely = odds(thing, row)
-    return likely < IS ? 0 : likely
-  }
-
 /** One thing is clear where it is so many times likelier than all others together. */
 export const CLEARLY = 4
 
-/**
- * `others` counts the rows of unknown people with the same sum: then it is a usual price, and less likely somebody's who is
- * known.
- */
-export function oddsOf(thing: Counterpart, movement: Movement, others = 0): number {
+export function oddsOf(thing: Counterpart, movement: Movement): number {
   const { parts, tells = 1 } = thing
   // A sum is no likelier than each of its parts.
-  if (parts) return tells * Math.min(...parts.map((part) => oddsOf(part, movement, others)))
+  if (parts) return tells * Math.min(...parts.map((part) => oddsOf(part, movement)))
   if (!thing.fits(movement)) return 0
   const who = whoIs(thing, movement)
   const odds = TELLS[who] * byDays(thing, movement) * tells
   // Whoever is paid again and again has seldom been paid for somebody else.
-  if (who === 'stranger') return odds / (1 + others) / (movement.text?.isRegular ? 5 : 1)
-  return who !== 'number' && (isSlow(thing, movement) || isUnwritten(thing, movement)) ? Math.min(odds, IS / 2) : odds
+  if (who === 'stranger') return odds / (movement.text?.isRegular ? 5 : 1)
+  return who !== 'number' && isUnwritten(thing, movement) ? Math.min(odds, IS / 2) : odds
 }
 
 /** Whether a text names a thing: its number, or whose it is. */
@@ -72,7 +60,7 @@ function whoIs(thing: Counterpart, movement: Movement): keyof typeof TELLS {
   const isTheirs = !thing.isSomebody || text.best < SURELY || text.parties.includes(thing.party)
   if (isTheirs && isNumberIn(thing, movement)) return 'number'
   if (isOtherCheque(thing, movement)) return 'another'
-  if (thing.isSomebody && text.payer === thing.party) return 'them'
+  if (thing.isSomebody && text.payer === thing.party) return 'likely'
   const signs = signsOf(thing)
   const own = namedBy(text, signs)
   if (!thing.isSomebody) {
@@ -141,12 +129,8 @@ function byDays(thing: Counterpart, movement: Movement): number {
   return days > MONTH_DAYS ? 0 : 100 * fading(days - SHOWN_DAYS, 4)
 }
 
-/** After so many days, the next payment of the same sum is as likely, and after a month it surely is the next one. */
-const SLOW_DAYS = 13
+/** After a month, the same sum is surely the next payment. */
 const MONTH_DAYS = 27
-
-const isSlow = ({ entryId, day }: Counterpart, movement: Movement): boolean =>
-  entryId !== null && !isNamelessCheque(movement) && dayNumber(movement.date) - dayNumber(day) > SLOW_DAYS
 
 /** Whether a document came only after the bank had shown the money. Hardly any is paid before it is written. */
 const isUnwritten = ({ kind, day }: Counterpart, { date }: Movement): boolean => DOCUMENTS.includes(kind) && date < day
