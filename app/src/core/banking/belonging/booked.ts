@@ -5,9 +5,10 @@
 import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type Books, rows, value } from '../../ledger/books'
+import { isMatched } from '../bank-rows'
 import type { Counterpart } from '../matching/counterparts'
 import { chequeOf, isStanding, leftOf, owedSince, paidBy, paidNumberOf } from '../matching/entries'
-import { CHEQUE_DAYS, DAYS_TO_RECORD, SHOWN_DAYS } from '../matching/judge'
+import { CASHED_DAYS, CHEQUE_DAYS, DAYS_TO_RECORD, SHOWN_DAYS } from '../matching/judge'
 import { daysAround, type Movement } from '../matching/movements'
 import { paidWages } from './wages'
 
@@ -26,7 +27,10 @@ interface BookedLine {
   openSince: string | null
 }
 
-/** What may have the money of these movements already: entries, and pay runs as a whole or in parts. */
+/**
+ * What may have the money of these movements already: entries, and pay runs as a whole or in parts. Payments near them of
+ * which no row has told are among these whatever their sums, since the bank may show several as one.
+ */
 export const inBooks = (db: Books, movements: Movement[]): Counterpart[] => [
   ...bookedFor(db, movements),
   ...paidWages(db, movements),
@@ -44,12 +48,14 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
          ${owedSince('e')} AS openSince
        FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.entry_id
        WHERE l.account_id = @accountId AND l.dated BETWEEN @first AND @last
-         AND l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
+         AND (l.debit_cents - l.credit_cents IN (SELECT value FROM json_each(@amounts))
+           OR (e.source IN ('payment', 'bill_payment') AND l.dated BETWEEN @near AND @last AND NOT ${isMatched('e.id')}))
          AND ${isStanding('e')} AND ${leftOf('l')} >= l.debit_cents + l.credit_cents
          AND e.source <> 'payroll-import' AND NOT EXISTS (SELECT 1 FROM pay_runs WHERE entry_id = e.id)
        ORDER BY l.dated, l.id`,
       {
         accountId,
+        near: daysAround(group, CASHED_DAYS).first,
         ...daysAround(group, CHEQUE_DAYS, DAYS_TO_RECORD),
         amounts: JSON.stringify([...new Set(group.map(({ amount }) => amount))]),
       },
