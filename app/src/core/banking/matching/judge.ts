@@ -26,7 +26,7 @@ export function oddsOf(thing: Counterpart, movement: Movement): number {
   const who = whoIs(thing, movement)
   const odds = TELLS[who] * byDays(thing, movement) * tells
   // Whoever is paid again and again has seldom been paid for somebody else.
-  if (who === 'stranger') return odds / (movement.text?.isRegular ? 5 : 1)
+  if (who === 'stranger') return odds / (1 + (movement.strangers ?? 0)) / (movement.text?.isRegular ? 5 : 1)
   return who !== 'number' && isUnwritten(thing, movement) ? Math.min(odds, IS / 2) : odds
 }
 
