@@ -80,7 +80,12 @@ function wagesIn(db: Books, { id, date, accountId, amount, source }: Moved): num
   if (source !== ('payroll' satisfies Source)) return []
   const parts = paidOutNear(db, [date], 0).find(({ entryId }) => entryId === id)?.parts ?? []
   const near = { id, accountId, ...daysAround([{ date }], DAYS_APART) }
-  const paid = movedBy(db, 'e.id < @id AND l.account_id = @accountId AND l.dated BETWEEN @first AND @last', near)
+  const paid = movedBy(
+    db,
+    `e.id < @id AND l.account_id = @accountId AND e.id IN (
+       SELECT entry_id FROM journal_lines WHERE account_id = @accountId AND dated BETWEEN @first AND @last)`,
+    near,
+  )
   const ofDays = [...groupedBy(paid, (each) => each.date).values()].map((own) => own.map((each) => each.amount))
   return [...parts.map((part) => -part), ...ofDays.flatMap((amounts) => collectedFor(amount, amounts))]
 }
