@@ -135,7 +135,9 @@ async function setAside({ ask }: Office, { id: rowId }: Row, entryIds: number[])
 }
 
 async function post(office: Office, { id: rowId }: Row, movement: Movement): Promise<void> {
-  const { entryId } = await office.ask('import:post', { rowId, categoryCode: movement.stream.account })
+  const coding = { rowId, categoryCode: movement.stream.account }
+  const denied = await office.ask('import:check', coding)
+  const { entryId } = await office.ask('import:post', { ...coding, denied })
   nowInBooks(office, movement, [entryId])
 }
 

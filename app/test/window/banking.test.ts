@@ -228,6 +228,27 @@ test('money that the books know of is recorded where it belongs, in one press, o
   await sees('1 row from the bank would be locked out')
 })
 
+test('whoever posts a row although the books seem to have it is not asked again', async ({ program }) => {
+  const { click, fill, sees, ask, answers } = program
+  await program.createCompany()
+  const lines = [
+    { code: '6600', debit: 90_000 },
+    { code: '1000', credit: 90_000 },
+  ]
+  await ask('entries:post', { date: '2026-10-04', memo: 'Rent, typed', lines })
+  answers.files = [statement(program, '2026-10-05;LANDLORD;-900.00;')]
+  await click('Bank and card')
+  await click('Import a statement')
+  await click('Import')
+  await sees('looks like “Rent, typed”')
+  await fill('Account', 'rent')
+  await click('Post')
+  await sees('This looks like “Rent, typed”')
+  await click('Post it all the same')
+  await sees('Every imported row has been dealt with.')
+  expect(await ask('entries:twice', { through: '2026-10-31' })).toEqual([])
+})
+
 test('wages that the bank shows one by one leave the queue with their pay run, and withdrawn cash goes to the till', async ({
   program,
 }) => {

@@ -18,6 +18,8 @@ export interface Coding {
   memo?: string | null
   /** The day to post it on, if the bank's own is closed. The row keeps that one. */
   date?: string | null
+  /** The questions about the row that a person has read and answered with "no". Nobody is asked about it again. */
+  denied?: string[] | null
 }
 
 export interface PostedRow {
@@ -27,13 +29,14 @@ export interface PostedRow {
 }
 
 /** Posts a row as an entry of its own. A receipt that was put on it then belongs to the entry. */
-export function postBankRow(db: Books, { rowId, memo, date, ...coding }: Coding): PostedRow {
+export function postBankRow(db: Books, { rowId, memo, date, denied, ...coding }: Coding): PostedRow {
   const row = existingBankRow(db, rowId)
   if (row.status === 'posted') throw new Error('That row has already been posted.')
   if (row.status === 'ignored') throw new Error('That row was set aside. Put it back before posting it.')
   const other = categoryOf(db, coding)
   if (!other) throw new Error('Choose an account for the other side of this transaction.')
   if (other.id === row.account_id) throw new Error('A transaction cannot have the same account on both sides.')
+  const questions = listFrom(denied ?? [], 'The questions that were denied have to be a list', 0)
 
   const lines = [
     { accountId: row.account_id, ...debitOf(row.amount_cents), memo: row.reference },
@@ -44,6 +47,7 @@ export function postBankRow(db: Books, { rowId, memo, date, ...coding }: Coding)
     const entryId = postEntry(db, entry, { source: 'import' })
     update(db, 'bank_rows', row.id, { status: 'posted', entry_id: entryId })
     answerForSame(db, row, entryId)
+    if (questions.length) insert(db, 'kept_entries', { entry_id: entryId })
     const receiptDocumentId = row.receipt_document_id
     if (receiptDocumentId) linkDocument(db, receiptDocumentId, { targetType: 'entry', targetId: entryId })
     suggestForAlike(db, row)

@@ -177,8 +177,9 @@ function deedsFor(row: Row, choice: AccountChoice, rows: Row[]): Markup {
 async function post(row: Row, choice: AccountChoice): Promise<void> {
   const categoryCode = choice.value ?? row.suggested_code
   if (!categoryCode) throw new Error('Choose what this was before posting it.')
-  if (!(await mayPostDespite(await api('import:check', { rowId: row.id, categoryCode })))) return
-  await api('import:post', { rowId: row.id, categoryCode, date: row.postOn })
+  const denied = await api('import:check', { rowId: row.id, categoryCode })
+  if (!(await mayPostDespite(denied))) return
+  await api('import:post', { rowId: row.id, categoryCode, date: row.postOn, denied })
   const ids = [...choices.keys()]
   const next = ids[ids.indexOf(row.id) + 1]
   await done('Posted.')

@@ -25,6 +25,8 @@ export interface Moved extends Movement {
   party: string | null
   /** The day on which the bank has shown it, if a row is matched with it. */
   shownOn: string | null
+  /** Whether a person has said that its money is not that of an earlier one. */
+  isKept: 0 | 1
 }
 
 /** What some entries `e` have moved. `which` says in SQL which. */
@@ -38,7 +40,8 @@ export const movedBy = (db: Books, which: string, values: NamedValues): Moved[] 
        IFNULL(
          (SELECT MIN(txn_date) FROM bank_rows WHERE entry_id = e.id AND account_id = a.id AND same_row_id IS NULL),
          (SELECT MIN(txn_date) FROM bank_rows r JOIN matched_entries m ON m.row_id = r.id WHERE m.entry_id = e.id)
-       ) AS shownOn
+       ) AS shownOn,
+       EXISTS (SELECT 1 FROM kept_entries WHERE entry_id = e.id) AS isKept
      FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id
      WHERE ${which} AND (a.cash_like = 1 OR a.id IN (SELECT account_id FROM import_batches)) AND ${isStanding('e')}
      GROUP BY e.id, l.account_id ORDER BY e.id, MIN(l.id)`,

@@ -63,9 +63,15 @@ const firstDayOf = (payments: Payment[]): string =>
 
 /** What is recorded in the same way is another payment, as that of the next week. */
 export const mayGiveWay = (earlier: Moved, later: Moved): boolean =>
-  earlier.id < later.id &&
+  (earlier.id < later.id ? isAskedAfterwards(later) : isUnasked(earlier)) &&
   earlier.source !== later.source &&
   (standsAlone(earlier) || later.source === ('payroll-import' satisfies Source))
+
+/** Whoever types an entry is asked before it is posted. */
+export const isAskedAfterwards = ({ source }: Moved): boolean => SOURCES.some((own) => own === source)
+
+/** What is posted from the bank gives way to what the books had before too, unless a person was asked about that. */
+const isUnasked = ({ source, isKept }: Moved): boolean => source === ('import' satisfies Source) && !isKept
 
 /** How likely a payment is a movement, if that is likelier than not. */
 const likely: Odds<Movement, Payment> = (payment, movement) => {
