@@ -71,7 +71,7 @@ export function weighed(db: Books, asked?: BankRow): Weighed {
   )
   const known = groupedBy(money.whole, ({ amount }) => amount)
   for (const [amount, own] of strange) {
-    for (const row of own) row.strangers = Math.max(0, own.length - (known.get(amount)?.length ?? 0))
+    for (const row of own) row.strangers = Math.max(0, own.length - 1 - (known.get(amount)?.length ?? 0))
   }
   const found = matchAll(rows, leftFor(money))
   answer(called(found, asBelonging))

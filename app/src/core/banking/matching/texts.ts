@@ -120,7 +120,9 @@ export function textsFor(db: Books, movements: Movement[]): (movement: Movement)
     const unknown = letters.split(' ').filter((word) => word !== '' && !NO_NAMES.has(word) && !isOfBanks(word))
     // Where money was brought to the bank, a few other words are those of a branch.
     const saysBrought = isBrought(description) && unknown.length <= BRANCH_WORDS
-    const isNobody = isSlip || saysBrought || isTakenBack(description) || CHEQUE.test(description)
+    // "RETURNED ITEM" names nobody, and "RETURN OF DEPOSIT JAMIE NESBITT" does.
+    const saysTakenBack = isTakenBack(description) && unknown.filter((word) => !isTakenBack(word)).length < 2
+    const isNobody = isSlip || saysBrought || saysTakenBack || CHEQUE.test(description)
     const names = isNobody ? [] : unknown
     const isStrange = names.length > 0 && !named.some(({ words }) => areOf(names, words))
     return {
