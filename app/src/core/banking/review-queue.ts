@@ -4,8 +4,7 @@ import { type Books, row, rows } from '../ledger/books'
 import { firstOpenDay } from '../ledger/open-period'
 import { endsOf, type Period, type RowRange } from '../ledger/ranges'
 import { type BankRow, isBooked } from './bank-rows'
-import type { Belonging } from './belonging/belonging'
-import { belongings } from './belonging/belonging'
+import { type Belonging, belongings } from './belonging/belonging'
 
 export interface ListedBankRow extends BankRow {
   account_code: string
