@@ -47,7 +47,7 @@ const PAYOUT = 50
 
 /** The slips that a row may be: what was taken to the bank together, and what a card company has paid out. */
 export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
-  if (row.amount <= 0) return []
+  if (row.amount <= 0 || !held.length) return []
   const able = held.filter((payment) => payment.day <= row.date && isLeft(payment) && oddsOf(payment, row) >= MAY_BE)
   const areDues = able.every(({ amount }) => amount === able[0]?.amount)
   const slip = partOf(able, row.amount, ({ amount }) => amount)

@@ -35,6 +35,7 @@ export function sumsAmong(things: Counterpart[], keyOf: (thing: Counterpart) => 
       const able = own.filter(
         (thing) => thing.amount > 0 === row.amount > 0 && isLeft(thing) && oddsOf(thing, row) >= MAY_BE,
       )
+      if (able.length < 2) return []
       const sumIn = (among: Counterpart[]) => partOf(among, Math.abs(row.amount), ({ amount }) => Math.abs(amount))
       const sum = sumIn(able.filter((thing) => isNumbered(thing, row))) ?? sumIn(able)
       return sum ? [asOne(sum)] : []
