@@ -9,6 +9,7 @@ import { landlord } from './businesses/england'
 import { sweeps } from './businesses/finland'
 import { club } from './businesses/germany'
 import { boatyard } from './businesses/greece'
+import { haulier } from './businesses/hungary'
 import { shop, workshop } from './businesses/illinois'
 import { wholesaler } from './businesses/india'
 import { tenants } from './businesses/ireland'
@@ -20,17 +21,24 @@ import { cleaners } from './businesses/mexico'
 import { clinic } from './businesses/netherlands'
 import { shearers } from './businesses/new-zealand'
 import { eventHall } from './businesses/nigeria'
+import { lettingAgent } from './businesses/northern-ireland'
 import { farm } from './businesses/norway'
 import { builder } from './businesses/oregon'
 import { divers } from './businesses/philippines'
 import { dentist } from './businesses/poland'
+import { vet } from './businesses/portugal'
 import { restaurant } from './businesses/quebec'
+import { tennisClub } from './businesses/scotland'
+import { tuitionCentre } from './businesses/singapore'
 import { drivingSchool } from './businesses/south-africa'
+import { musicSchool } from './businesses/spain'
 import { choir } from './businesses/sweden'
 import { architects } from './businesses/switzerland'
 import { homeowners } from './businesses/texas'
 import { textiles } from './businesses/turkey'
+import { venue } from './businesses/victoria'
 import { nursery } from './businesses/wales'
+import { dairyFarm } from './businesses/wisconsin'
 
 export const BUSINESSES = [
   workshop,
@@ -65,4 +73,12 @@ export const BUSINESSES = [
   divers,
   architects,
   shearers,
+  musicSchool,
+  haulier,
+  vet,
+  tennisClub,
+  lettingAgent,
+  tuitionCentre,
+  venue,
+  dairyFarm,
 ]
