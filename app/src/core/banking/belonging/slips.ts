@@ -40,7 +40,7 @@ const mayBring = ({ description }: Movement, method: string): boolean =>
   !(BROUGHT.test(method) && isTransfer(description)) && !(isTransfer(method) && isBrought(description))
 
 /** How much a sum of payments tells by itself. Hardly anything else comes to just all that waits, except equal dues. */
-const ALL = 5
+const ALL = 4
 const SOME = 0.3
 const LESS_A_FEE = 0.3
 const PAYOUT = 50
