@@ -4,7 +4,7 @@
  */
 import { addDays } from '../dates'
 import { listFrom } from '../input'
-import { accountByCode } from '../ledger/accounts'
+import { type AccountRow, accountByCode } from '../ledger/accounts'
 import { type Books, rows, transact } from '../ledger/books'
 import { correctEntry, existingEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -138,17 +138,14 @@ export const settleTaxes = (db: Books, { payments }: SettledTaxes): true =>
   })
 
 /** Asks about a payment that would count as an expense, although a report says that such taxes are owed. */
-export function taxesOwed(db: Books, { txn_date, amount_cents }: BankRow, categoryCode: string): string[] {
-  const account = accountByCode(db, categoryCode)
-  if (amount_cents >= 0 || account?.type !== 'expense') return []
+export function taxesOwed(db: Books, { txn_date, amount_cents }: BankRow, category: AccountRow | null): string | null {
+  if (amount_cents >= 0 || category?.type !== 'expense') return null
   const days = { first: addDays(txn_date, -DAYS_AFTER) ?? '', last: addDays(txn_date, DAYS_BEFORE) ?? '' }
-  const isTax = account.id === accountIfAny(db, 'payrollTaxes')?.id
+  const isTax = category.id === accountIfAny(db, 'payrollTaxes')?.id
   const owed = owedBy(db, 'pay_date BETWEEN @first AND @last', days).find(
     (debt) => -amount_cents <= debt.left && (isTax || isAmong(debt, -amount_cents)),
   )
-  if (!owed) return []
+  if (!owed) return null
   const on = `${owed.code} ${owed.name}`
-  return [
-    `Your payroll provider's reports have taxes as owed: ${plainMoney(owed.left)} is left on ${on}. If this pays them, choose ${on} instead: posted here, they count twice.`,
-  ]
+  return `Your payroll provider's reports have taxes as owed: ${plainMoney(owed.left)} is left on ${on}. If this pays them, choose ${on} instead: posted here, they count twice.`
 }

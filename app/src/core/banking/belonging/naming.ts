@@ -53,13 +53,12 @@ function nameOf(parts: Group<Counterpart>): string {
   const payments = counted(parts.length, 'payment')
   if (kind === 'entry') return `${payments} ${amount < 0 ? 'to' : 'of'} ${party} on ${day}`
   const numbers = [...new Set(parts.map(({ called, number }) => called ?? number ?? ''))]
-  const invoices = `${numbers.length > 1 ? 'invoices' : 'invoice'} ${listed(numbers)}`
-  if (kind !== 'deposit') return `${kind}s ${listed(numbers)}, ${party}`
+  const invoices = `${numbers.length > 1 ? 'invoices' : 'invoice'} ${LISTED.format(numbers)}`
+  if (kind !== 'deposit') return `${kind}s ${LISTED.format(numbers)}, ${party}`
   return `${payments}${parts.length > LISTED_MAX ? '' : ` on ${invoices}`} that ${parts.length === 1 ? 'waits' : 'wait'} to be banked`
 }
 
 /** The invoices of so many payments are named. */
 const LISTED_MAX = 6
 
-const listed = (names: string[]): string =>
-  names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : (names[0] ?? '')
+const LISTED = new Intl.ListFormat('en-GB')
