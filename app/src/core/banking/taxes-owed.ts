@@ -14,7 +14,7 @@ import { LAST_DATE } from '../ledger/ranges'
 import { isReversed } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
-import { partOf } from './matching/adding-up'
+import { severalOf } from './matching/adding-up'
 
 /** Some taxes are taken a few days before the pay day, and others a month after the quarter. */
 const DAYS_BEFORE = 7
@@ -52,7 +52,7 @@ const owedBy = (db: Books, which: string, asked: Record<string, string>): Owed[]
 
 /** Whether an amount is one of those that are owed, or several of them. */
 const isAmong = ({ amounts }: Owed, amount: number): boolean =>
-  amounts.includes(amount) || partOf(amounts, amount, (each) => each) !== null
+  amounts.includes(amount) || severalOf(amounts, amount, (each) => each) !== null
 
 /** A payment of such taxes that was posted as an expense. */
 export interface PaidTaxes {
@@ -76,7 +76,7 @@ export function taxesPaidBefore(db: Books, reportIds: number[]): PaidTaxes[] {
     const taxes = paid.filter(({ isTax }) => isTax)
     const found = equal.length
       ? equal
-      : (partOf(
+      : (severalOf(
           taxes,
           sumOf(debt.amounts, (each) => each),
           (each) => each.amount,

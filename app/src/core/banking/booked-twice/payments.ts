@@ -1,6 +1,5 @@
 /** What entries have moved on accounts that hold money, and the payments in which the bank may show that. */
 import { addDays } from '../../dates'
-import { groupedBy } from '../../grouping'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/pay/paid-out'
@@ -71,6 +70,5 @@ function wagesIn(db: Books, { id, date, accountId, amount, source }: Moved): num
        SELECT entry_id FROM journal_lines WHERE account_id = @accountId AND dated BETWEEN @first AND @last)`,
     near,
   )
-  const ofDays = [...groupedBy(paid, (each) => each.date).values()].map((own) => own.map((each) => each.amount))
-  return [...parts.map((part) => -part), ...ofDays.flatMap((amounts) => collectedFor(amount, amounts))]
+  return [...parts.map((part) => -part), ...collectedFor(amount, paid)]
 }

@@ -59,10 +59,11 @@ function paymentsOf({ amount, name }: SlipLine, waiting: HeldPayment[]): HeldPay
     JSON.stringify([customer_name, paid_date, reference]),
   )
   const found = [...able.map((payment) => [payment]), ...together.values()]
+  const centsOf = ({ amount_cents }: HeldPayment) => amount_cents
   return (
-    found.find((payments) => sumOf(payments, ({ amount_cents }) => amount_cents) === amount) ??
-    slipOf(able, { amount }) ??
-    slipOf(waiting, { amount }) ??
+    found.find((payments) => sumOf(payments, centsOf) === amount) ??
+    slipOf(able, amount, centsOf) ??
+    slipOf(waiting, amount, centsOf) ??
     []
   )
 }
