@@ -12,7 +12,7 @@ import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
 import { clearingOf, PROCESSORS } from './clearing-accounts'
-import { mentions } from './matching/merchant-words'
+import { partsSaid } from './matching/merchant-words'
 import { DAYS_APART } from './matching/movements'
 
 export interface Payout {
@@ -89,7 +89,8 @@ export function arrivedPayout(
   db: Books,
   { account_id, description, amount_cents, txn_date }: BankRow,
 ): ArrivedPayout | null {
-  const named = PROCESSORS.find((name) => mentions(description, name))
+  const said = partsSaid(description)
+  const named = PROCESSORS.find((name) => said.includes(name))
   const isIt = ({ processor, accountId, amountCents, paidOn }: Payout) => {
     const days = daysBetween(paidOn, txn_date) ?? Infinity
     return (

@@ -3,6 +3,7 @@ import { groupedBy } from '../grouping'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, change, row, rows, update } from '../ledger/books'
 import { mostCommon, normalizeMemo } from '../ledger/warnings'
+import { remembering } from '../remembering'
 import { textsIn } from '../statements/descriptions'
 import { type BankRow, isFee } from './bank-rows'
 import { labelOf } from './clearing-accounts'
@@ -118,24 +119,15 @@ type Suggest = (told: RowWords, texts?: string[]) => Suggestion | null
 export function suggestionsFrom({ coded, chosen, fees }: History): Suggest {
   // Statements repeat the same few descriptions, so each is looked up only once.
   const choices = [...groupedBy(chosen, ({ memo }) => memo).values()].map(([newest]) => newest)
-  const byWhole = remembered((words) => suggest({ coded, chosen: choices }, words))
+  const byWhole = remembering((words) => suggest({ coded, chosen: choices }, words))
   // One example is not enough here: many rows are a "Card payment", among other things.
-  const byText = remembered((words) => suggest({ coded, chosen: [] }, words))
+  const byText = remembering((words) => suggest({ coded, chosen: [] }, words))
   const bySome = (texts: string[]) => texts.reduce<Suggestion | null>((found, words) => found ?? byText(words), null)
   return ({ description, reference }, some) => {
     if (fees && isFee(reference)) return fees
     if (some) return bySome(some)
     const texts = tellingTexts(description)
     return byWhole(comparedWords(description)) ?? (texts.length > 1 ? bySome(texts) : null)
-  }
-}
-
-function remembered<Found>(find: (words: string) => Found): (words: string) => Found {
-  const known = new Map<string, Found>()
-  return (words) => {
-    const found = known.has(words) ? (known.get(words) as Found) : find(words)
-    known.set(words, found)
-    return found
   }
 }
 
@@ -201,7 +193,7 @@ export function suggestForAlike(
 function textsAmong(told: string[]): (description: string) => string[] {
   // One word tells most texts apart, and many others differ in their numbers alone.
   const firsts = told.map((words) => words.split(' ')[0] ?? '')
-  const wordsOf = remembered(comparedWords)
+  const wordsOf = remembering(comparedWords)
   return (description) =>
     textsIn(description.toLowerCase())
       .filter((text) => firsts.some((first) => text.includes(first)))

@@ -51,19 +51,8 @@ export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
   const able = held.filter((payment) => payment.day <= row.date && isLeft(payment) && oddsOf(payment, row) >= MAY_BE)
   const areDues = able.every(({ amount }) => amount === able[0]?.amount)
   const slip = severalOf(able, row.amount, ({ amount }) => amount)
-  const payout = row.text?.isRegular ? null : payoutOf(able, row)
-  return [
-    ...(slip ? [{ ...asOne(slip), tells: slip.length < able.length ? SOME : areDues ? 1 : ALL }] : []),
-    ...(payout
-      ? [
-          {
-            ...payout,
-            name: `${payout.name}, less a fee`,
-            tells: SAYS_PAYOUT.test(row.description) ? PAYOUT : LESS_A_FEE,
-          },
-        ]
-      : []),
-  ]
+  const told = slip && { ...asOne(slip), tells: slip.length < able.length ? SOME : areDues ? 1 : ALL }
+  return [told, row.text?.isRegular ? null : payoutOf(able, row)].filter((each) => each !== null)
 }
 
 /** How banks say that a card company has paid. */
@@ -79,7 +68,7 @@ const KEPT_USUALLY = 0.03
 const PAYOUT_DAYS = 14
 
 /** The card payments that a payout may be, less a fee: one, or those of days that followed each other. */
-function payoutOf(held: HeldMoney[], { amount, date }: Movement): Counterpart | null {
+function payoutOf(held: HeldMoney[], { amount, date, description }: Movement): Counterpart | null {
   const since = addDays(date, -PAYOUT_DAYS) ?? date
   const recent = held.filter(({ day, method }) => day >= since && !BROUGHT.test(method))
   const days = [...groupedBy(recent, ({ day }) => day).values()]
@@ -99,7 +88,8 @@ function payoutOf(held: HeldMoney[], { amount, date }: Movement): Counterpart | 
   const [likeliest = payout] = [payout, ...refunds.map((_, last) => [...payout, ...refunds.slice(0, last + 1)])]
     .filter(isPayout)
     .sort((one, other) => oddityOf(one) - oddityOf(other))
-  return asOne(likeliest as Group<HeldMoney>)
+  const slip = asOne(likeliest as Group<HeldMoney>)
+  return { ...slip, name: `${slip.name}, less a fee`, tells: SAYS_PAYOUT.test(description) ? PAYOUT : LESS_A_FEE }
 }
 
 const totalOf = (payments: HeldMoney[]): number => sumOf(payments, ({ amount }) => amount)
