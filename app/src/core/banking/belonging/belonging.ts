@@ -18,7 +18,7 @@ import { type Money, moneyFor } from './money'
 import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
 
-interface Weighed {
+export interface Weighed {
   belongsTo: Belonging | undefined
   /** What else the row may be, the likeliest first. */
   perhaps: Counterpart[]
@@ -117,5 +117,5 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 
-export type { Belonging, Money }
+export type { Belonging }
 export { perhapsOpening, rowsBeforeOpening }

@@ -5,20 +5,17 @@ import type { Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/pay/paid-out'
 import { collectedFor } from '../matching/adding-up'
 import type { Counterpart } from '../matching/counterparts'
-import { asThing, isStanding, settledBy } from '../matching/entries'
+import { asThing, type Booked, isStanding, settledBy } from '../matching/entries'
 import { DAYS_AHEAD } from '../matching/judge'
 import { DAYS_APART, daysAround, type Movement } from '../matching/movements'
 
-/** All that an entry has moved on one account, as the bank would tell it. */
-export interface Moved extends Movement {
-  /** The id of the entry. Its memo is the description, and those of its lines the reference. */
+/** All that an entry has moved on one account. The memos of its lines are the reference. */
+export interface Moved extends Movement, Booked {
   id: number
   /** That of the entry. */
   source: string
   /** The amounts of its lines, as JSON. */
   parts: string
-  /** What it was for, as `settledBy` writes it. */
-  settled: string
   /** The day on which the bank has shown it, if a row is matched with it. */
   shownOn: string | null
   /** Whether a person has said that its money is not that of an earlier one. */
@@ -51,11 +48,11 @@ export interface Payment extends Counterpart {
 
 /** The bank may show all that was moved, each line, or each part of a pay run. */
 export function paymentsOf(db: Books, moved: Moved): Payment[] {
-  const { id: entryId, description: memo, date: day, parts, ...line } = moved
-  const entry = asThing({ ...line, entryId, memo, day })
+  const entry = asThing(moved)
+  const { date: day, parts } = moved
   // Only what was owed may have been paid long before. Rent, for example, comes again.
   const since = entry.owedSince ? addDays(entry.owedSince, -DAYS_AHEAD) : addDays(day, -DAYS_APART)
-  const amounts = new Set([line.amount, ...(JSON.parse(parts) as number[]), ...wagesIn(db, moved)])
+  const amounts = new Set([moved.amount, ...(JSON.parse(parts) as number[]), ...wagesIn(db, moved)])
   return [...amounts].map((amount) => ({ ...entry, of: moved, amount, since: since ?? day }))
 }
 

@@ -3,14 +3,14 @@
  * judge says how likely that would be the later one. But the bank is the arbiter. Where it tells of both, each has money of
  * its own, and where it does not tell yet, it soon will.
  */
-import { addDays, compareDates } from '../../dates'
+import { addDays } from '../../dates'
 import { type Group, groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { LAST_DATE } from '../../ledger/ranges'
 import { SOURCES, type Source, standsAlone } from '../../ledger/sources'
 import { waitingOnce } from '../duplicates/duplicates'
 import { CASHED_DAYS, DAYS_AHEAD, oddsOf, SHOWN_DAYS } from '../matching/judge'
-import { dayNumber, type Movement } from '../matching/movements'
+import { dayNumber, daysAround, type Movement } from '../matching/movements'
 import { leftAmong, type Odds, pairUp } from '../matching/pairing'
 import { textsFor } from '../matching/texts'
 import { type Moved, movedBy, type Payment, paymentsOf } from './payments'
@@ -58,8 +58,7 @@ const movedLike = (db: Books, payments: Payment[]): Moved[] =>
   )
 
 const amountsOf = (payments: Payment[]): number[] => [...new Set(payments.map(({ amount }) => amount))]
-const firstDayOf = (payments: Payment[]): string =>
-  payments.map(({ since }) => since).sort(compareDates)[0] ?? LAST_DATE
+const firstDayOf = (payments: Payment[]): string => daysAround(payments.map(({ since }) => ({ date: since }))).first
 
 /** What is recorded in the same way is another payment, as that of the next week. */
 export const mayGiveWay = (earlier: Moved, later: Moved): boolean =>

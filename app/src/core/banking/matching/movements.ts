@@ -34,12 +34,9 @@ export interface Movement {
 /** A day as a number, so that many are soon compared. */
 export const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
 
-export const isNear = (day: string, { date }: Movement): boolean =>
-  Math.abs(dayNumber(day) - dayNumber(date)) <= DAYS_APART
-
 /** The first and the last day of some movements, with as many more before and after them as are given. */
 export function daysAround(
-  movements: Pick<Movement, 'date'>[],
+  movements: { date: string }[],
   before = 0,
   after = before,
 ): Record<'first' | 'last', string> {
@@ -92,6 +89,3 @@ export const newestChannel = ({ channels }: Movement): string | undefined => cha
 /** Whether one channel has told of both rows, so that they are two movements. */
 export const shareChannel = (one: ToldRow, other: ToldRow): boolean =>
   one.channels.some((channel) => other.channels.includes(channel))
-
-/** Whether a connection to the bank has told of a row, and no file. */
-export const isFed = ({ channels: [first = ''] }: ToldRow): boolean => !['table', 'ofx'].includes(first)

@@ -13,13 +13,6 @@ export type Odds<Row, Thing> = (thing: Thing, row: Row) => number
 /** Finds what a movement may be: things of just its sum whose money no other one has. */
 export type Left<Thing> = (row: Movement) => Thing[]
 
-interface Best<Row, Thing> {
-  row: Row
-  place: number
-  thing: Thing
-  odds: number
-}
-
 /**
  * Matches the likeliest pairs first. Of equally likely ones, the first movement and the first thing come first, since money
  * arrives in the order in which it was sent.
@@ -30,7 +23,7 @@ export function pairUp<Row extends Movement, Thing extends Counterpart>(
   oddsOf: Odds<Row, Thing>,
 ): Map<Row, Thing> {
   const found = new Map<Row, Thing>()
-  function bestFor(row: Row, place: number): Best<Row, Thing>[] {
+  function bestFor(row: Row, place: number) {
     const able = left(row).map((thing) => ({ row, place, thing, odds: oddsOf(thing, row) }))
     const most = able.reduce((most, { odds }) => Math.max(most, odds), 0)
     return able.filter(({ odds }) => odds > 0 && odds === most).slice(0, 1)
