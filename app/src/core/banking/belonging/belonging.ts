@@ -48,7 +48,7 @@ function matchedNow(db: Books): ReturnType<typeof match> {
 function match(db: Books) {
   const belonging = new Map<number, Belonging>()
   const answer = <Found>(found: Iterable<[{ id: number }, Found]>, as: (found: Found) => Belonging) => {
-    for (const [{ id }, each] of found) belonging.set(id, as(each))
+    for (const [{ id }, each] of found) if (!belonging.has(id)) belonging.set(id, as(each))
   }
   const left = (rows: ToldRow[]) => rows.filter(({ id }) => !belonging.has(id))
 
@@ -69,10 +69,7 @@ function match(db: Books) {
   const found = matchAll(rows, leftFor(money))
   answer(found, asBelonging)
   // What was typed proves nothing, so all else comes before it.
-  answer(
-    [...early].filter(([{ id }]) => !belonging.has(id)),
-    asOpening,
-  )
+  answer(early, asOpening)
   // Where only the sum tells, it may as well be another row, and a person has to know of it.
   for (const [row, thing] of found) if (!isNamed(thing, row)) giveBack(thing)
   return { belonging, rows, money, found }

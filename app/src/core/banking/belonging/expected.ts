@@ -21,8 +21,8 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
   ...owedAmong(
     db,
     received,
-    `SELECT 'invoice' AS kind, i.id, IFNULL(${oldNumberOf('i')}, number) AS number, IFNULL(${asKnown('i')}, number) AS called, c.name AS party,
-       issue_date AS day, ${BALANCE} AS amount
+    `SELECT 'invoice' AS kind, i.id, IFNULL(${oldNumberOf('i')}, number) AS number,
+       IFNULL(${asKnown('i')}, number) AS called, c.name AS party, issue_date AS day, ${BALANCE} AS amount
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE i.id IN ${perhapsUnpaidInvoices(db)} AND +status = 'issued' AND ${IS_OWED} ORDER BY due_date, i.id`,
     ({ called, party }) => `invoice ${called}, ${party}`,
@@ -41,20 +41,41 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
     paid,
     `SELECT 'credit' AS kind, n.id, number, c.name AS party, memo_date AS day, -${REMAINING} AS amount
      FROM ${CREDIT_SUMS} n JOIN customers c ON c.id = n.customer_id
-     WHERE status = 'issued' AND kind = 'credit' AND ${REMAINING} IN (SELECT value FROM json_each(@amounts))
+     WHERE status = 'issued' AND n.kind = 'credit' AND ${REMAINING} IN (SELECT value FROM json_each(@amounts))
      ORDER BY memo_date, n.id`,
     ({ number, party }) => `the refund of credit note ${number}, ${party}`,
   ),
   ...owedAmong(
     db,
     received,
-    `SELECT 'vendor credit' AS kind, n.id, reference AS number, v.name AS party, credit_date AS day, total - applied - refunded AS amount
+    `SELECT 'vendor credit' AS kind, n.id, reference AS number, v.name AS party, credit_date AS day,
+       total - applied - refunded AS amount
      FROM ${VENDOR_CREDIT_SUMS} n JOIN vendors v ON v.id = n.vendor_id
      WHERE status = 'entered' AND total - applied - refunded IN (SELECT value FROM json_each(@amounts))
      ORDER BY credit_date, n.id`,
     ({ number, party }) => `the refund of ${nameOf({ vendor_name: party, reference: number })}`,
   ),
-  ...bouncedPayments(db, paid.filter(isTaken)),
+  // The payments that reached a bank, for rows in which it says that it took one back. The latest comes first.
+  ...owedAmong<OwedDocument & { accountId: number; method: string }>(
+    db,
+    paid.filter(isTaken),
+    `SELECT 'bounce' AS kind, p.id, i.number, c.name AS party, IFNULL(deposit_date, paid_date) AS day,
+       -p.amount_cents AS amount, IFNULL(d.bank_account_id, p.deposit_account_id) AS accountId, p.method
+     FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
+       LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
+     WHERE p.voided = 0 AND p.amount_cents IN (SELECT value FROM json_each(@amounts))
+       AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT @undeposited)
+     ORDER BY day DESC, p.id DESC`,
+    ({ number, party }) => `the payment of ${party} on invoice ${number}, which came back`,
+  ).map((payment) => ({
+    ...payment,
+    since: payment.day,
+    fits: (movement: Movement) =>
+      isTaken(movement) &&
+      mayComeBack(movement, payment.method) &&
+      movement.accountId === payment.accountId &&
+      (daysBetween(payment.day, movement.date) ?? 0) <= BOUNCING_DAYS,
+  })),
 ]
 
 /** Within how many days a check can bounce, or the owner of a card dispute a charge. */
@@ -65,29 +86,6 @@ const isTaken = ({ accountType, description }: Movement) => accountType === 'ass
 /** Whether a bank may take a payment back, by how it was made: cash stays, and only the owners of cards dispute a charge. */
 const mayComeBack = ({ description }: Movement, method: string): boolean =>
   !/cash/i.test(method) && (/card|^$/i.test(method) || !/charge ?back|dispute/i.test(description))
-
-/** The payments that reached a bank, for rows in which it says that it took one back. The latest comes first. */
-const bouncedPayments = (db: Books, taken: Movement[]): Counterpart[] =>
-  owedAmong<OwedDocument & { accountId: number; method: string }>(
-    db,
-    taken,
-    `SELECT 'bounce' AS kind, p.id, i.number, c.name AS party, IFNULL(deposit_date, paid_date) AS day, -p.amount_cents AS amount,
-       IFNULL(d.bank_account_id, p.deposit_account_id) AS accountId, p.method
-     FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
-       LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
-     WHERE p.voided = 0 AND p.amount_cents IN (SELECT value FROM json_each(@amounts))
-       AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT @undeposited)
-     ORDER BY day DESC, p.id DESC`,
-    ({ number, party }) => `the payment of ${party} on invoice ${number}, which came back`,
-  ).map((payment) => ({
-    ...payment,
-    since: payment.day,
-    fits: (movement) =>
-      isTaken(movement) &&
-      mayComeBack(movement, payment.method) &&
-      movement.accountId === payment.accountId &&
-      (daysBetween(payment.day, movement.date) ?? 0) <= BOUNCING_DAYS,
-  }))
 
 type OwedDocument = Pick<Counterpart, 'kind' | 'id' | 'party' | 'day' | 'amount' | 'called'> & { number: string }
 

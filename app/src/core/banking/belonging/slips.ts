@@ -55,9 +55,6 @@ export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
   return [told, row.text?.isRegular ? null : payoutOf(able, row)].filter((each) => each !== null)
 }
 
-/** How banks say that a card company has paid. */
-const SAYS_PAYOUT = /payout|settlement|merchant/i
-
 /** The largest share of a payment that a card company keeps back. */
 const KEPT_MAX = 0.1
 
@@ -89,7 +86,8 @@ function payoutOf(held: HeldMoney[], { amount, date, description }: Movement): C
     .filter(isPayout)
     .sort((one, other) => oddityOf(one) - oddityOf(other))
   const slip = asOne(likeliest as Group<HeldMoney>)
-  return { ...slip, name: `${slip.name}, less a fee`, tells: SAYS_PAYOUT.test(description) ? PAYOUT : LESS_A_FEE }
+  const isSaid = /payout|settlement|merchant/i.test(description)
+  return { ...slip, name: `${slip.name}, less a fee`, tells: isSaid ? PAYOUT : LESS_A_FEE }
 }
 
 const totalOf = (payments: HeldMoney[]): number => sumOf(payments, ({ amount }) => amount)

@@ -46,7 +46,6 @@ export function asThing({ id, accountId, date: day, description: memo, amount, s
     kind: 'entry',
     id,
     entryId: id,
-    memo,
     day,
     amount,
     name: `${memo ? `“${memo}”` : `entry ${id}`} of ${day}`,
