@@ -33,7 +33,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode }: { rowId: number;
   // Where one of these is so, the others would only confuse.
   const first =
     unsettledBy(db, row, categoryCode) ??
-    (belongsTo ? looksLike(belongsTo) : null) ??
+    (belongsTo && looksLike(belongsTo)) ??
     banksNothing(db, row, categoryCode) ??
     mayBe(row, perhaps) ??
     mayBePayout(db, row, categoryCode)
@@ -257,12 +257,9 @@ const warningsOn = (db: Books, row: BankRow, category: AccountRow | null): strin
       { accountId: row.account_id, ...debitOf(row.amount_cents) },
       { accountId: category?.id, ...debitOf(-row.amount_cents) },
     ],
-  })
-    .filter(
-      ({ key, entryIds = [] }) =>
-        key === 'unusual_coding' || (entryIds.length === 1 && isPaidElsewhere(db, row, entryIds)),
-    )
-    .map(({ message }) => message)
+  }).flatMap(({ key, message, entryIds = [] }) =>
+    key === 'unusual_coding' || (entryIds.length === 1 && isPaidElsewhere(db, row, entryIds)) ? [message] : [],
+  )
 
 /** Whether one of some entries has moved money on other accounts alone: somebody may have chosen the wrong one. */
 const isPaidElsewhere = (db: Books, { account_id }: BankRow, entryIds: number[]): boolean =>

@@ -8,7 +8,7 @@ import { waitingRows } from './matching/movements'
 /** Those from before the books began, if all that is known of them is that the opening balance may have their money. */
 export const ignoreEarlyRows = (db: Books): { ignored: number } =>
   transact(db, () => {
-    const early = [...rowsBeforeOpening(db)].filter(
+    const early = rowsBeforeOpening(db).filter(
       ([{ id }, { typed }]) => !typed || belongings(db).get(id)?.kind === 'opening',
     )
     for (const [{ id: rowId }, { until }] of early) {

@@ -54,7 +54,7 @@ function match(db: Books) {
 
   const early = rowsBeforeOpening(db)
   answer(
-    [...early].filter(([, { typed }]) => !typed),
+    early.filter(([, { typed }]) => !typed),
     asOpening,
   )
   const all = left(waitingRows(db))

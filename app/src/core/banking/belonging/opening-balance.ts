@@ -18,22 +18,20 @@ export interface Opening {
 }
 
 /** The waiting rows of that time. */
-export function rowsBeforeOpening(db: Books): Map<{ id: number }, Opening> {
+export function rowsBeforeOpening(db: Books): [{ id: number }, Opening][] {
   const cameOver = openedOn(db)
   const accounts = rows<{ id: number; created_at: string }>(
     db,
     "SELECT id, created_at FROM accounts WHERE id IN (SELECT account_id FROM bank_rows WHERE status = 'new')",
   )
-  return new Map(
-    accounts.flatMap(({ id, created_at }) => {
-      // An account that was added later had no balance when the company came over from another program.
-      const isOlder = cameOver && created_at <= cameOver.created_at
-      const opening = isOlder ? { until: cameOver.date } : typedFirst(db, id).find(isMonthly)
-      if (!opening) return []
-      const early = "SELECT id FROM bank_rows WHERE status = 'new' AND account_id = ? AND txn_date <= ?"
-      return rows<{ id: number }>(db, early, id, opening.until).map((row): [{ id: number }, Opening] => [row, opening])
-    }),
-  )
+  return accounts.flatMap(({ id, created_at }) => {
+    // An account that was added later had no balance when the company came over from another program.
+    const isOlder = cameOver && created_at <= cameOver.created_at
+    const opening = isOlder ? { until: cameOver.date } : typedFirst(db, id).find(isMonthly)
+    if (!opening) return []
+    const early = "SELECT id FROM bank_rows WHERE status = 'new' AND account_id = ? AND txn_date <= ?"
+    return rows<{ id: number }>(db, early, id, opening.until).map((row): [{ id: number }, Opening] => [row, opening])
+  })
 }
 
 /** Among how many of an account's first movements its opening balance is looked for. */

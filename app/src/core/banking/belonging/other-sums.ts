@@ -64,16 +64,14 @@ export function partsNamed(documents: Counterpart[]): (row: Movement) => Counter
   }
 }
 
-type Finder = (parties: string[], said: ReadonlySet<string>) => Group<Counterpart>[]
-
 /** Makes the function that finds those of many groups of which a text names the party, or the number of a thing. */
-function namedAmong(groups: Group<Counterpart>[]): Finder {
+function namedAmong(groups: Group<Counterpart>[]) {
   const ofParty = groupedBy(groups, ([{ party }]) => party)
   const numbered = groups.flatMap((own) =>
     own.flatMap((thing) => signsOf(thing).numbers.map((parts) => ({ part: parts.at(-1), own }))),
   )
   const ofNumber = groupedBy(numbered, ({ part }) => part)
-  return (parties, said) => {
+  return (parties: string[], said: ReadonlySet<string>): Group<Counterpart>[] => {
     const byNumber = [...said].flatMap((part) => ofNumber.get(part) ?? [])
     return [...new Set([...parties.flatMap((party) => ofParty.get(party) ?? []), ...byNumber.map(({ own }) => own)])]
   }

@@ -6,15 +6,14 @@
  * 1. Which earlier entries have its money (`same-money.ts`)?
  * 2. If none has, and it is pay: was pay for the same day recorded before in the other way? The sums may differ.
  */
-import { addDays } from '../../dates'
+import { addDays, compareDates } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type Books, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
-import { getLockDate } from '../../ledger/open-period'
+import { firstOpenDay, getLockDate, getPostCeiling } from '../../ledger/open-period'
 import { endsOf, type Period } from '../../ledger/ranges'
 import type { Source } from '../../ledger/sources'
 import { CASHED_DAYS } from '../matching/judge'
-import { movingDay } from './moving-day'
 import { type Moved, movedBy } from './payments'
 import { earlierWith, isAskedAfterwards, mayGiveWay, shownAmong } from './same-money'
 
@@ -73,6 +72,26 @@ export function bookedTwice(db: Books, asked: Asked): BookedTwice[] {
     })
   }
   return found
+}
+
+/**
+ * These keep their day. Taxes on wages go by the pay day, and providers collect the money before it. The register of
+ * fixed assets has the day of a sale.
+ */
+const KEEP_THEIR_DAY: string[] = ['payroll', 'payroll-import', 'disposal'] satisfies Source[]
+
+/**
+ * The day to which an entry moves if earlier ones have the same money: that on which the bank has shown the money, or else
+ * the one that they have, or the first open day after it. Nobody pays once the money has moved. Null if the entry is not
+ * dated later.
+ */
+function movingDay(db: Books, { date, source }: Moved, earlier: Moved[]): string | null {
+  // The payment itself is in the file that the owner kept, and could not follow.
+  if (KEEP_THEIR_DAY.includes(source) || getPostCeiling(db)) return null
+  const shown = earlier.flatMap(({ shownOn }) => shownOn ?? [])
+  const [moved = date] = (shown.length ? shown : earlier.map((each) => each.date)).sort(compareDates)
+  const day = firstOpenDay(db, moved)
+  return day < date ? day : null
 }
 
 /** The most that the closing checklist names. */

@@ -67,7 +67,7 @@ export function incomingDuplicates<Row extends NewRow>(db: Books, rows: Row[]): 
   const asTold = new Map(
     rows.map((row): [ToldRow, Row] => {
       const channels = [row.fitid === undefined ? 'table' : 'ofx']
-      const unknown = { batchId: null, source: '', entryId: null, sameRowId: null, days: [] }
+      const unknown = { source: '', entryId: null, sameRowId: null, days: [] }
       const { perhapsRowId = null } = row
       return [{ ...row, ...unknown, id: Number.MAX_SAFE_INTEGER, channels, perhapsRowId, isWaiting: true }, row]
     }),

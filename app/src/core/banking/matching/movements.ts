@@ -50,7 +50,6 @@ export interface ToldRow extends Movement {
   id: number
   /** The file or the feed that has brought it. */
   source: string
-  batchId: number | null
   channels: string[]
   isWaiting: boolean
   entryId: number | null
@@ -69,7 +68,7 @@ export const toldRows = (db: Books, which: string, values: NamedValues = {}): To
   rows<Omit<ToldRow, 'channels'> & Record<'channels' | 'said', string>>(
     db,
     `SELECT r.id, r.account_id AS accountId, a.type AS accountType, r.txn_date AS date, r.description, r.reference,
-       r.amount_cents AS amount, r.said, b.id AS batchId, b.source_name AS source,
+       r.amount_cents AS amount, r.said, b.source_name AS source,
        CASE WHEN ${isFromFeed('b')} THEN r.connection WHEN ${isFromOfx('b')} THEN 'ofx' ELSE 'table' END AS channels,
        r.status = 'new' AS isWaiting, r.entry_id AS entryId, r.same_row_id AS sameRowId,
        r.perhaps_row_id AS perhapsRowId
