@@ -43,7 +43,7 @@ const NOISE = new Set(
 export const wordsAmong = (parts: string[]): string[] =>
   [...new Set(parts)].filter((word) => word.length > 2 && !NOISE.has(word) && !/^\d+$/.test(word))
 
-/** The words that tell a merchant, as people are shown them: with each letter that the bank has written. */
+/** The words that tell a merchant, spelt as in the text, since people are shown them. */
 export const words = (text: string): string[] =>
   wordsAmong(partsIn(text.slice(0, LETTERS_MAX).toLowerCase(), /[a-z\d]+/g))
 
