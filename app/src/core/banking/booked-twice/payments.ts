@@ -15,7 +15,7 @@ export interface Moved extends Movement, Booked {
   /** That of the entry. */
   source: string
   /** The amounts of its lines, as JSON. */
-  parts: string
+  amounts: string
   /** The day on which the bank has shown it, if a row is matched with it. */
   shownOn: string | null
   /** Whether a person has said that its money is not that of an earlier one. */
@@ -27,7 +27,7 @@ export const movedBy = (db: Books, which: string, values: NamedValues): Moved[] 
   rows(
     db,
     `SELECT e.id, l.dated AS date, e.memo AS description, group_concat(l.memo, ' ') AS reference, e.source,
-       SUM(l.debit_cents - l.credit_cents) AS amount, json_group_array(l.debit_cents - l.credit_cents) AS parts,
+       SUM(l.debit_cents - l.credit_cents) AS amount, json_group_array(l.debit_cents - l.credit_cents) AS amounts,
        l.account_id AS accountId, a.type AS accountType, ${settledBy('e')} AS settled,
        IFNULL(
          (SELECT MIN(txn_date) FROM bank_rows WHERE entry_id = e.id AND account_id = a.id AND same_row_id IS NULL),
@@ -49,10 +49,10 @@ export interface Payment extends Counterpart {
 /** The bank may show all that was moved, each line, or each part of a pay run. */
 export function paymentsOf(db: Books, moved: Moved): Payment[] {
   const entry = asThing(moved)
-  const { date: day, parts } = moved
+  const { date: day } = moved
   // Only what was owed may have been paid long before. Rent, for example, comes again.
   const since = entry.owedSince ? addDays(entry.owedSince, -DAYS_AHEAD) : addDays(day, -DAYS_APART)
-  const amounts = new Set([moved.amount, ...(JSON.parse(parts) as number[]), ...wagesIn(db, moved)])
+  const amounts = new Set([moved.amount, ...(JSON.parse(moved.amounts) as number[]), ...wagesIn(db, moved)])
   return [...amounts].map((amount) => ({ ...entry, of: moved, amount, since: since ?? day }))
 }
 
