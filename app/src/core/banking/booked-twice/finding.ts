@@ -101,8 +101,7 @@ const NAMED_MAX = 50
 export function twiceThrough(db: Books, { through }: { through: string }): BookedTwice[] {
   const lockDate = getLockDate(db) ?? ''
   // What was paid shortly before that may have been posted from the bank since.
-  const found = bookedTwice(db, { from: addDays(lockDate, -CASHED_DAYS), to: through })
-  return found
+  return bookedTwice(db, { from: addDays(lockDate, -CASHED_DAYS), to: through })
     .filter(({ date, earlier }) => [{ date }, ...earlier].some((each) => each.date > lockDate))
     .slice(0, NAMED_MAX)
 }
@@ -137,12 +136,7 @@ function payOfThatDay(db: Books, later: Moved, isFree: (earlier: Moved) => boole
   return [later, ...earlier].every(shownAmong(db, [later, ...earlier])) ? [] : earlier
 }
 
-const recorded = ({ id, date, description, amount }: Moved): Recorded => ({
-  entryId: id,
-  date,
-  memo: description,
-  amount,
-})
+const recorded = ({ id, date, description: memo, amount }: Moved): Recorded => ({ entryId: id, date, memo, amount })
 
 const otherSide = (db: Books, { id, accountId }: Moved): string =>
   value(

@@ -32,10 +32,8 @@ export function earlierWith(db: Books, later: Moved[], isFree: (earlier: Moved) 
   // What an entry has moved on other accounts has to be the same too, or too much would be taken back.
   const isWhole = (own: Group<Moved>) => own.every((each) => found.has(each) && laterId(each) === laterId(own[0]))
   const whole = [...groupedBy(earlier, ({ id }) => id).values()].filter(isWhole)
-  return groupedBy(
-    whole.map(([first]) => first),
-    laterId,
-  )
+  const firsts = whole.map(([first]) => first)
+  return groupedBy(firsts, laterId)
 }
 
 /** The entries of documents stay as they are, but that of a pay run gives way to what its provider reports. */

@@ -44,12 +44,9 @@ function anyOf<Held>(held: Held[], amount: number, centsOf: CentsOf<Held>): Held
  * providers take the wages and the taxes by themselves, and how much tax they have withheld is not in the books.
  */
 export const collectedFor = (sum: number, paid: Movement[]): number[] =>
-  [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()].flatMap((ofDay) =>
-    inTwoOrThree(
-      ofDay.map(({ amount }) => amount),
-      sum,
-    ),
-  )
+  [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()]
+    .map((ofDay) => ofDay.map(({ amount }) => amount))
+    .flatMap((amounts) => inTwoOrThree(amounts, sum))
 
 /** Some take the taxes in two parts. Among many payments, three would come to the sum by chance. */
 function inTwoOrThree(paid: number[], sum: number): number[] {

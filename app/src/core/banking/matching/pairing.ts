@@ -25,8 +25,8 @@ export function pairUp<Row extends Movement, Thing extends Counterpart>(
   const found = new Map<Row, Thing>()
   function bestFor(row: Row, place: number) {
     const able = left(row).map((thing) => ({ row, place, thing, odds: oddsOf(thing, row) }))
-    const most = able.reduce((most, { odds }) => Math.max(most, odds), 0)
-    return able.filter(({ odds }) => odds > 0 && odds === most).slice(0, 1)
+    const [best] = able.sort((one, other) => other.odds - one.odds)
+    return best?.odds ? [best] : []
   }
   for (let open = rows.flatMap(bestFor); open.length; ) {
     /** Those whose best has gone to another one, and what is less likely than their next, by their sums. */
@@ -39,10 +39,10 @@ export function pairUp<Row extends Movement, Thing extends Counterpart>(
       if (now.odds < best.odds || now.odds <= (next.get(amount) ?? 0)) {
         later.push(now)
         next.set(amount, Math.max(now.odds, next.get(amount) ?? 0))
-        continue
+      } else {
+        take(now.thing)
+        found.set(now.row, now.thing)
       }
-      take(now.thing)
-      found.set(now.row, now.thing)
     }
     open = later
   }
