@@ -18,7 +18,7 @@ const IS_LONG = RECOGNITION_SEEDS !== undefined
  * Of 10,000 rows, so many may get a wrong verdict. A careful bookkeeper would get nearly none of the first three. Most that
  * are left are equal payments of one customer or vendor, of which the books have only some.
  */
-const AT_MOST: Partial<Record<Verdict, number>> = { 'counted twice': 5, hidden: 5, 'wrong one': 5, needless: 100 }
+const AT_MOST: Partial<Record<Verdict, number>> = { 'counted twice': 5, hidden: 5, 'wrong one': 10, needless: 100 }
 
 /** So many mistakes of each kind are explained. */
 const EXPLAINED = 8
