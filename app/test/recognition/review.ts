@@ -114,7 +114,8 @@ async function doAsProposed(office: Office, row: Row, movement: Movement): Promi
   const { belongsTo } = row
   if (!belongsTo) return post(office, row, movement)
   // Whoever takes one for another, such as two payments of one customer, has the other one left.
-  const other = office.movements.find((each) => !each.isTold && isTrue(each, belongsTo))
+  const isOther = (each: Movement) => !each.isTold && each.amount === movement.amount && isTrue(each, belongsTo)
+  const other = office.movements.find(isOther)
   if (other && !isTrue(movement, belongsTo)) {
     const { entries, papers } = movement
     Object.assign(movement, { entries: other.entries, papers: other.papers })
