@@ -109,7 +109,10 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   const textOf = textsFor(db, others)
   for (const row of others) row.text = textOf(row)
   // Nothing is decided yet, so what may be counts as well.
-  const perhaps = (entry: Counterpart, row: Movement) => (oddsOf(entry, row) < MAY_BE ? 0 : oddsOf(entry, row))
+  const perhaps = (entry: Counterpart, row: Movement) => {
+    const odds = oddsOf(entry, row)
+    return odds < MAY_BE ? 0 : odds
+  }
   const found = [...twice, ...pairUp(others, leftAmong(entries), perhaps)]
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }

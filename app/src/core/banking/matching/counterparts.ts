@@ -38,7 +38,8 @@ export interface Counterpart {
   fits(movement: Movement): boolean
 }
 
-const thingsIn = (thing: Counterpart): Counterpart[] => thing.parts ?? [thing]
+/** What a movement with the money of a thing pays: it alone, or each of several together. */
+export const thingsIn = (thing: Counterpart): Counterpart[] => thing.parts ?? [thing]
 
 export const isLeft = (thing: Counterpart): boolean =>
   thingsIn(thing).every(({ amount, purse }) => purse.left >= Math.abs(amount))
