@@ -315,7 +315,7 @@ test('plain words find the account that fits the money, and a loan’s interest 
     ['-7,00', 'interest', '6100'],
     ['-88,00', 'electricity', '6990'],
     ['500,00', 'my own money', '3000'],
-    ['-200,00', 'my own money', '3100'],
+    ['-200,00', 'owner', '3100'],
   ]
   const lines = told.map(([amount, , code], place) => `${place + 13}/10/2026;Row ${place + 1} ${code};${amount};`)
   answers.files = [statement(program, ...lines, '30/10/2026;Market day;90,00;')]
