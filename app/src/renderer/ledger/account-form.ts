@@ -2,7 +2,7 @@
 import { actions, api, byCode, checkField, editing, form, html, read, selectField, state, textField } from '../frame'
 import { ASSIGNABLE, type Assignable, DUTIES } from './duties'
 
-const TYPES = [
+export const TYPES = [
   { value: 'expense' as const, words: 'Expense' },
   { value: 'revenue' as const, words: 'Revenue' },
   { value: 'asset' as const, words: 'Asset' },
