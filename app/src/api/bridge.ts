@@ -13,7 +13,16 @@ export interface Bridge {
 }
 
 export type MenuCommand =
-  'newCompany' | 'openCompany' | 'backUp' | 'print' | 'closeBooks' | 'journalEntry' | 'invoice' | 'bill' | 'reconcile'
+  | 'newCompany'
+  | 'openCompany'
+  | 'folderElsewhere'
+  | 'backUp'
+  | 'print'
+  | 'closeBooks'
+  | 'journalEntry'
+  | 'invoice'
+  | 'bill'
+  | 'reconcile'
 
 /** A refusal or a failure. */
 export interface BridgeError extends Error {

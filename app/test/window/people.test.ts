@@ -76,6 +76,8 @@ test('an owner shares the books, and each person meets what their role allows', 
   await sees('The books balance.')
   await hides('Journal')
   await hides('does not do that')
+  await press('Control+R')
+  await sees('Your role in these books does not do that.')
 
   // A person who may only read sees no buttons that change anything.
   await click('Sign out')
