@@ -4,7 +4,6 @@
  */
 import { type Drawable, html } from '../core/html'
 import { $, draw, need, placeOf } from './dom'
-import { ignoreSecondPress } from './double-press'
 import { Gone } from './gone'
 import { enterSheet, goOnFrom, turnRound } from './keyboard'
 import { closeQuestions, confirmBox } from './question'
@@ -98,7 +97,6 @@ function showTop(): void {
   for (const { element } of layers) element.hidden = element !== top
   need('#modal').hidden = !top
   for (const selector of ['#shell', '#noCompany']) need(selector).inert = Boolean(top)
-  ignoreSecondPress()
 }
 
 /** Closes the given sheet, or else the top one. */

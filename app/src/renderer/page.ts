@@ -1,7 +1,6 @@
 /** Shows a screen: its content, and its buttons in the title bar. */
 import { html } from '../core/html'
 import { $$, draw, need } from './dom'
-import { ignoreSecondPress } from './double-press'
 import { closeCoMenu } from './menu'
 import { empty, panel } from './pieces'
 import { isOffered, type Offer, offer } from './rights'
@@ -24,7 +23,6 @@ export function show(key: ScreenKey, id?: number): void {
   state.screen = key
   shown = id
   drawn = null
-  ignoreSecondPress()
   need('#screenTitle').textContent = TITLES[key]
   replace(() => draw(need('#topActions'), ''))
   closeCoMenu()

@@ -1,7 +1,6 @@
 /** Short questions that appear above everything else, so that an open sheet stays as it is. */
 import { html, type Markup } from '../core/html'
 import { $, $$, draw } from './dom'
-import { ignoreSecondPress } from './double-press'
 import type { Choice } from './field'
 import { withCommas } from './format'
 import { enterSheet } from './keyboard'
@@ -96,18 +95,20 @@ function answered(body: Markup, yes: Markup, no = 'Cancel'): Promise<HTMLDialogE
   )
   document.body.append(box)
   $('[data-no]', box)?.addEventListener('click', () => box.close())
-  // Keys pressed in the question must not reach the sheet below it.
-  box.addEventListener('keydown', (event) => event.stopPropagation())
+  box.addEventListener('keydown', (event) => {
+    // Keys pressed in the question must not reach the sheet below it.
+    event.stopPropagation()
+    // Enter on a checkbox would press the first button.
+    if (event.key === 'Enter' && (event.target as Element).matches('[type=checkbox]')) event.preventDefault()
+  })
   return new Promise((resolve) => {
     box.addEventListener('close', () => {
       box.remove()
-      ignoreSecondPress()
       // A sheet that was opened while the question was there could not get the focus before.
       if (document.activeElement === document.body) enterSheet()
       resolve(box)
     })
     box.showModal()
-    ignoreSecondPress()
     $<HTMLInputElement>('input', box)?.select()
   })
 }

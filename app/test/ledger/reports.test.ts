@@ -117,6 +117,13 @@ test('a closed year still tells what it earned, while its accounts start anew', 
   expect(incomeStatement(db, year).netIncome).toBe(100000)
   reverseEntry(db, reopened, { date: '2025-12-31' })
   expect(incomeStatement(db, year).netIncome).toBe(100000)
+
+  // So do the lines behind its figures.
+  post(db, '2026-01-02', ['1000', '4000'], 500)
+  const sales = (period: { from: string; to?: string }) =>
+    accountLedger(db, idOf('4000'), { ...period, ofIncome: true })
+  expect(sales(year)).toMatchObject({ lines: [{ balance: -100000 }], closingNatural: 100000 })
+  expect(sales({ from: '2025-07-01' })).toMatchObject({ lines: [{ balance: -500 }], closingNatural: 500 })
 })
 
 test('amounts beyond all measure break no report, and leave other accounts exact', () => {

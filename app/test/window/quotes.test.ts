@@ -150,12 +150,15 @@ test('an order is taken and invoiced in part, and what the shelf lacks is on bac
 
   await click('SO-0001')
   await click('End the order')
-  await sees('End SO-0001 with something still owed? It cannot be opened again.')
+  await sees('End SO-0001 with something still owed?')
   await press('Escape')
   expect(await ask('orders:get', { id: 1 })).toMatchObject({ status: 'open' })
   await click('End the order')
   await click('End it')
   await sees('Closed 8.875 short.')
+  await click('Invoice what is owed')
+  await click('Make the draft')
+  await sees('Draft made, and the order is complete.')
 })
 
 test('a quote that was won becomes an order, and is invoiced from there', async ({ program }) => {
@@ -179,6 +182,7 @@ test('a quote that was won becomes an order, and is invoiced from there', async 
   await click('Call it off')
   await sees('Cancelled.')
   await press('Escape')
+  await sees('Turn into an invoice')
   await click('Make it an order')
   await fill('Taken', '2026-03-02')
   await fill('Their order number', 'PO-7')

@@ -2,7 +2,7 @@
 import { type AccountRow, accountById, NORMAL_SIDE, onSide } from './accounts'
 import { type Books, rows, value } from './books'
 import { endsOf, type Period, type RowRange, rowRangeOf } from './ranges'
-import { balanceBefore } from './totals'
+import { balanceBefore, CLOSING_ENTRIES } from './totals'
 
 export interface LedgerLine {
   entry_id: number
@@ -24,7 +24,10 @@ export interface AccountLedgerReport {
   closingNatural: number
 }
 
-export interface AccountLedgerOptions extends Period, RowRange {}
+export interface AccountLedgerOptions extends Period, RowRange {
+  /** As an income statement counts: from 0 on, and as if no year had been closed. */
+  ofIncome?: boolean | null
+}
 
 /** The lines of one account by date. Their balances are right also where only some of the rows are asked for. */
 export function accountLedger(db: Books, accountId: number, options: AccountLedgerOptions = {}): AccountLedgerReport {
@@ -32,15 +35,18 @@ export function accountLedger(db: Books, accountId: number, options: AccountLedg
   if (!account) throw new Error(`No account ${accountId}`)
   const [first, last] = endsOf(options)
   const { limit, offset } = rowRangeOf(options)
-  const opening = first ? balanceBefore(db, [account.id], first) : 0
+  const { ofIncome } = options
+  const opening = first && !ofIncome ? balanceBefore(db, [account.id], first) : 0
+  const isCounted = ofIncome ? 'entry_id NOT IN (SELECT id FROM closing)' : 'TRUE'
   /** The balance after the first `count` lines of the period; -1 counts all of them. */
   const balanceAfter = (count: number): number =>
     opening +
     (value<number>(
       db,
-      `SELECT SUM(moved) FROM (
-         SELECT debit_cents - credit_cents AS moved FROM journal_lines WHERE account_id = ? AND dated BETWEEN ? AND ?
-         ORDER BY dated, id LIMIT ?)`,
+      `${CLOSING_ENTRIES}
+       SELECT SUM(moved) FROM (
+         SELECT debit_cents - credit_cents AS moved FROM journal_lines
+         WHERE account_id = ? AND dated BETWEEN ? AND ? AND ${isCounted} ORDER BY dated, id LIMIT ?)`,
       account.id,
       first,
       last,
@@ -50,9 +56,10 @@ export function accountLedger(db: Books, accountId: number, options: AccountLedg
   let balance = offset ? balanceAfter(offset) : opening
   const lines = rows<LedgerLine>(
     db,
-    `SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
+    `${CLOSING_ENTRIES}
+     SELECT e.id AS entry_id, e.entry_date, e.memo AS entry_memo, l.debit_cents, l.credit_cents, l.memo AS line_memo
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ?
+     WHERE l.account_id = ? AND l.dated BETWEEN ? AND ? AND ${isCounted}
      ORDER BY l.dated, l.id LIMIT ? OFFSET ?`,
     account.id,
     first,
