@@ -96,6 +96,18 @@ function existingDelivery(db: Books, id: number): { webhook_id: number; tries: n
   return delivery
 }
 
+/**
+ * Gives up what waited when a backup was made: it has gone out since, unless the books were lost at once. The person sees
+ * it in the list, and may retry it.
+ */
+export const giveUpWaiting = (restored: Books): number =>
+  change(
+    restored,
+    `UPDATE webhook_queue SET gave_up_at = datetime('now'), last_error = ?
+     WHERE delivered_at IS NULL AND gave_up_at IS NULL`,
+    'it waited when this backup was made, and was probably sent since',
+  )
+
 export interface Retry {
   deliveryId?: number | null
   /** Retries all undelivered messages of this webhook. */
