@@ -150,6 +150,7 @@ test('nothing goes out from restored books, and nobody else gets in, until someb
     ['api:revoke', { tokenId }],
     ['api:serverStart', { port: 0 }],
     ['api:connectClaude'],
+    ['api:addToClaude', { token: 'vxk_1' }],
     ['host:enable', { port: 0 }],
   ]
   for (const [name, payload] of refused) {
