@@ -77,6 +77,10 @@ export interface Stream {
   together?: number
   /** The share of payments that are for half of a document. */
   inParts?: number
+  /** For whom else somebody pays in the same sum, as for both children. */
+  alsoFor?: Record<string, string>
+  /** Where customers pay by card: every so many days they come in one sum, less so many hundredths of a percent. */
+  payout?: { every: number; keeps: Span }
 }
 
 export interface Bank {

@@ -152,7 +152,8 @@ async function paysAsMuch(office: Office, movement: Movement, answer: Answer): P
   const sums = isSlip ? named.map(({ paid }) => paid) : await Promise.all(named.map((paper) => owed(office, paper)))
   const total = sumOf(sums, Number)
   const isPart = movement.papers.some(({ paid, total }) => paid < total)
-  return isPart ? total >= Math.abs(movement.amount) : total === Math.abs(movement.amount)
+  const paid = sumOf(movement.papers, (paper) => paper.paid)
+  return isPart ? total >= paid : total === paid
 }
 
 /**
