@@ -148,6 +148,7 @@ test('nothing goes out from restored books, and nobody else gets in, until someb
     ['cloud:prune'],
     ['backup:prune', { which: 'external', keep: 1 }],
     ['api:revoke', { tokenId }],
+    ['accountant:export', { dividingDate: '2026-03-31' }],
     ['api:serverStart', { port: 0 }],
     ['api:connectClaude'],
     ['api:addToClaude', { token: 'vxk_1' }],
