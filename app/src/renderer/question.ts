@@ -98,7 +98,7 @@ function answered(body: Markup, yes: Markup, no = 'Cancel'): Promise<HTMLDialogE
   box.addEventListener('keydown', (event) => {
     // Keys pressed in the question must not reach the sheet below it.
     event.stopPropagation()
-    // Enter on a checkbox would press the first button.
+    // Enter on a checkbox would press the first button, and so answer for several things unread.
     if (event.key === 'Enter' && (event.target as Element).matches('[type=checkbox]')) event.preventDefault()
   })
   return new Promise((resolve) => {
@@ -109,6 +109,7 @@ function answered(body: Markup, yes: Markup, no = 'Cancel'): Promise<HTMLDialogE
       resolve(box)
     })
     box.showModal()
+    // This also gives the first of several checkboxes the focus.
     $<HTMLInputElement>('input', box)?.select()
   })
 }

@@ -110,7 +110,9 @@ const comparedWords = (description: string): string =>
     .trim()
     .replace(CHEQUE_ALONE, '')
 
-const isTelling = (words: string): boolean => words.length >= LETTERS_MIN
+/** A Chinese or Japanese character tells as much as two letters. */
+const isTelling = (words: string): boolean =>
+  words.replace(/[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu, 'xx').length >= LETTERS_MIN
 
 /** What each column of a table has told, as it is compared here. */
 const tellingTexts = (description: string): string[] => textsIn(description).map(comparedWords).filter(isTelling)
