@@ -56,6 +56,7 @@ test.each([
   ['Bank loan', { type: 'liability', band: 2300 }],
   ['Harbour Bank credit card', { type: 'liability', band: 2300 }],
   ['Harbour Bank, overdrawn', { type: 'asset', band: 1000, cashLike: true }],
+  ['Current account', { type: 'asset', band: 1000, cashLike: true }],
   ['Accum. depreciation', { type: 'asset', band: 1500 }],
   ['Trucks:Depreciation', { type: 'asset', band: 1500 }],
   ['Consulting fees', { type: 'revenue', band: 4000 }],
