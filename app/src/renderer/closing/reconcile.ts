@@ -18,6 +18,7 @@ import {
 } from '../frame'
 import { reconciliation } from './reconciliation'
 import { startForm } from './statement-form'
+import { unshown } from './unshown'
 
 type Listed = Answer<'recon:list'>[number]
 
@@ -26,9 +27,11 @@ screens.reconcile = async (id) => {
   const unfinished = all.filter(({ status }) => status === 'open')
   const open = unfinished.find((each) => each.id === id) ?? unfinished[0]
   if (open) return reconciliation(open)
+  const differing = await unshown()
   return {
     buttons: button('Start a reconciliation', opens(startForm, all), 'primary'),
-    body: all.length ? panel('Finished', finished(all)) : nothingYet,
+    body: html`${differing.map(({ about, questions }) => panel(about, questions))}
+      ${all.length ? panel('Finished', finished(all)) : nothingYet}`,
   }
 }
 

@@ -1,0 +1,39 @@
+/** The tills: accounts with cash of which no bank tells, until somebody brings it there. */
+import { today } from '../dates'
+import { listAccounts } from '../ledger/accounts'
+import { type Books, rows, value } from '../ledger/books'
+import { expectedFor } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
+import { balanceThrough } from '../ledger/totals'
+import { depositCheck } from '../sales/undeposited'
+
+export interface Till {
+  id: number
+  code: string
+  name: string
+  /** What it holds. */
+  cents: number
+}
+
+/** All tills. Takings may also wait among the payments to be banked, without being any of them. */
+export function tillsOf(db: Books): Till[] {
+  const tills = listAccounts(db).filter(
+    ({ id, type, cash_like }) =>
+      type === 'asset' && cash_like && !value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? LIMIT 1', id),
+  )
+  const { id, code, name } = expectedFor(db, 'undeposited')
+  return [
+    ...tills.map((till) => ({ ...till, cents: balanceThrough(db, till.id, LAST_DATE) })),
+    ...(id ? [{ id, code, name, cents: depositCheck(db, { asOf: today() }).difference }] : []),
+  ]
+}
+
+/** The accounts on which takings have counted as income when they came into a till. */
+export const takingsIn = (db: Books, { id }: Till): number[] =>
+  rows<{ id: number }>(
+    db,
+    `SELECT DISTINCT a.id FROM journal_lines till JOIN journal_lines taken ON taken.entry_id = till.entry_id
+       JOIN accounts a ON a.id = taken.account_id
+     WHERE till.account_id = ? AND till.debit_cents > 0 AND taken.credit_cents > 0 AND a.type = 'revenue'`,
+    id,
+  ).map((account) => account.id)
