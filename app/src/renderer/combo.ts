@@ -236,9 +236,10 @@ const list = {
     this.input = input
     const found = field.matches(typed)
     const chosen = found.findIndex((choice) => field.isChosen(choice))
-    // Nothing is highlighted when the field accepts any text, or when the only option is to add a new choice. Leaving
-    // the field would otherwise choose it.
-    const on = !found.length || (typed && field.takesText) ? -1 : Math.max(0, typed ? 0 : chosen)
+    // What is highlighted is chosen with Enter, and when the person leaves the field. So nothing is while they only look,
+    // when the field accepts any text, or when the only option is to add a new choice.
+    const isMeant = typed ? !field.takesText : this.isGoneThrough
+    const on = chosen < 0 && isMeant && found.length ? 0 : chosen
     const shown = found.slice(0, Math.max(SHOWN_MAX, on + 1))
     const text = typed.trim()
     // A new one may be called almost like another, such as "Miller" beside "Miller Garden".
@@ -253,11 +254,13 @@ const list = {
         ${field.look.add && isNew && html`<div role="option" id="${`choice${shown.length}`}">Add “${text}”</div>`}`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
-      option.addEventListener('click', () => {
+      option.addEventListener('click', ({ detail: clicks }) => {
         const choice = shown[at]
         if (!choice) return attempt(input, () => field.add())
         if (!field.isChosen(choice)) touch(input)
         field.choose(choice)
+        // With the keyboard, a second Enter confirms.
+        if (clicks) field.look.clicked?.(choice.value, input)
       })
     }
     putUnder(this.place, input)
@@ -290,9 +293,9 @@ const list = {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step) {
       event.preventDefault()
+      this.isGoneThrough = true
       if (isOpen) this.highlight(Math.max(0, Math.min(at + step, options.length - 1)))
       else this.open(input, field, '')
-      this.isGoneThrough = true
     } else if (isOpen && (event.key === 'Enter' || event.key === 'Tab')) {
       // With Ctrl, Enter also confirms the form, after the choice was made.
       if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) event.preventDefault()

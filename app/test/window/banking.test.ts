@@ -55,7 +55,7 @@ test('a statement is checked, imported and coded, and what comes in again adds n
   // Posted to receivables, the money would be on no invoice.
   await fill('Account', '1200', 2)
   await click('Post', 2)
-  await sees('this money pays no invoice')
+  await sees('this money settles nothing')
   await press('Escape')
   await click('Post')
   await expect.poll(waiting).toEqual([

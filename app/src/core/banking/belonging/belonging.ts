@@ -15,7 +15,7 @@ import { type Text, textsFor, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
 import { leftFor, matchAll } from './matching'
 import { type Money, moneyFor } from './money'
-import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
+import { asBelonging, asOne, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
 
 export interface Weighed {
@@ -133,4 +133,4 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
 }
 
 export type { Belonging }
-export { perhapsOpening, rowsBeforeOpening }
+export { asOne, perhapsOpening, rowsBeforeOpening }
