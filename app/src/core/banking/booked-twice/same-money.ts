@@ -74,7 +74,7 @@ export const mayGiveWay = (earlier: Moved, later: Moved): boolean =>
   (standsAlone(earlier) || later.source === ('payroll-import' satisfies Source))
 
 /** Whoever types an entry is asked before it is posted. */
-export const isAskedAfterwards = ({ source }: Moved): boolean => SOURCES.some((own) => own === source)
+const isAskedAfterwards = ({ source }: Moved): boolean => SOURCES.some((own) => own === source)
 
 /** What is posted from the bank gives way to what the books had before too, unless a person was asked about that. */
 const isUnasked = ({ source, isKept }: Moved): boolean => source === ('import' satisfies Source) && !isKept
