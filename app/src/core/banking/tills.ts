@@ -28,12 +28,13 @@ export function tillsOf(db: Books): Till[] {
   ]
 }
 
-/** The accounts on which takings have counted as income when they came into a till. */
-export const takingsIn = (db: Books, { id }: Till): number[] =>
+/** The accounts on which takings have counted as income when they came into a till after a day. */
+export const takingsIn = (db: Books, { id }: Till, since: string): number[] =>
   rows<{ id: number }>(
     db,
     `SELECT DISTINCT a.id FROM journal_lines till JOIN journal_lines taken ON taken.entry_id = till.entry_id
        JOIN accounts a ON a.id = taken.account_id
-     WHERE till.account_id = ? AND till.debit_cents > 0 AND taken.credit_cents > 0 AND a.type = 'revenue'`,
+     WHERE till.account_id = ? AND till.dated > ? AND till.debit_cents > 0 AND taken.credit_cents > 0 AND a.type = 'revenue'`,
     id,
+    since,
   ).map((account) => account.id)

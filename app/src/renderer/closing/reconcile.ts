@@ -8,6 +8,7 @@ import {
   does,
   empty,
   html,
+  later,
   list,
   type Markup,
   type Offer,
@@ -22,15 +23,16 @@ import { unshown } from './unshown'
 
 type Listed = Answer<'recon:list'>[number]
 
+const differing = later(() => unshown())
+
 screens.reconcile = async (id) => {
   const all = await api('recon:list')
   const unfinished = all.filter(({ status }) => status === 'open')
   const open = unfinished.find((each) => each.id === id) ?? unfinished[0]
   if (open) return reconciliation(open)
-  const differing = await unshown()
   return {
     buttons: button('Start a reconciliation', opens(startForm, all), 'primary'),
-    body: html`${differing.map(({ about, questions }) => panel(about, questions))}
+    body: html`${differing.shown((found) => found?.map(({ about, questions }) => panel(about, questions)))}
       ${all.length ? panel('Finished', finished(all)) : nothingYet}`,
   }
 }

@@ -16,25 +16,29 @@ export interface Brought {
   till: Till
 }
 
+interface Income extends Omit<Brought, 'till'> {
+  accountId: number
+  description: string
+}
+
 /** Looks at what was posted from the bank in some days. No till gives more than it holds. */
 export function broughtFromTill(db: Books, asked: { accountId: number; since: string; through: string }): Brought[] {
-  const tills = tillsOf(db)
-    .filter(({ cents }) => cents > 0)
-    .map((till) => ({ till, left: till.cents, incomes: takingsIn(db, till) }))
-    .filter(({ incomes }) => incomes.length > 0)
-  if (!tills.length) return []
-  return rows<Omit<Brought, 'till'> & { income: number; description: string }>(
+  const incomes = rows<Income>(
     db,
-    `SELECT e.id AS entryId, r.txn_date AS date, e.memo, r.amount_cents AS amount, l.account_id AS income, r.description
-     FROM bank_rows r JOIN journal_entries e ON e.id = r.entry_id JOIN journal_lines l ON l.entry_id = e.id
-     WHERE r.account_id = @accountId AND r.status = 'posted' AND r.amount_cents > 0
-       AND r.txn_date > @since AND r.txn_date <= @through AND l.account_id IN (SELECT value FROM json_each(@incomes))
+    `SELECT e.id AS entryId, r.txn_date AS date, e.memo, r.amount_cents AS amount, a.id AS accountId, r.description
+     FROM bank_rows r JOIN journal_entries e ON e.id = r.entry_id
+       JOIN journal_lines l ON l.entry_id = e.id JOIN accounts a ON a.id = l.account_id
+     WHERE r.account_id = @accountId AND r.status = 'posted' AND r.amount_cents > 0 AND a.type = 'revenue'
+       AND r.txn_date > @since AND r.txn_date <= @through
        AND NOT EXISTS (SELECT 1 FROM explained_entries WHERE entry_id = e.id)
      ORDER BY r.txn_date, r.id`,
-    { ...asked, incomes: JSON.stringify(tills.flatMap(({ incomes }) => incomes)) },
-  ).flatMap(({ income, description, ...brought }) => {
-    const from = tills.find(({ left, incomes }) => left >= brought.amount && incomes.includes(income))
-    if (!from || !isBrought(description)) return []
+    asked,
+  ).filter(({ description }) => isBrought(description))
+  const tills = incomes.length ? tillsOf(db).filter(({ cents }) => cents > 0) : []
+  const open = tills.map((till) => ({ till, left: till.cents, takings: takingsIn(db, till, asked.since) }))
+  return incomes.flatMap(({ accountId, description, ...brought }) => {
+    const from = open.find(({ left, takings }) => left >= brought.amount && takings.includes(accountId))
+    if (!from) return []
     from.left -= brought.amount
     return [{ ...brought, till: from.till }]
   })
