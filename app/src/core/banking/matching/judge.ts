@@ -129,7 +129,7 @@ function byDays(thing: Counterpart, movement: Movement): number {
 }
 
 /** After a month, the same sum is surely the next payment. */
-const MONTH_DAYS = 27
+export const MONTH_DAYS = 27
 
 const DOCUMENTS: Counterpart['kind'][] = ['invoice', 'bill', 'credit', 'vendor credit']
 
