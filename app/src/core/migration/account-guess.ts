@@ -36,7 +36,7 @@ const PIECES: [pieces: RegExp, kind: PostedKind, side?: keyof Sides][] = [
   [/prepaid/, { type: 'asset', band: 1300 }],
   [/sales tax|\b(vat|gst|hst)\b/, { type: 'liability', band: 2200 }],
   [/receivable/, { type: 'asset', band: 1250 }],
-  [/payable/, { type: 'liability', band: 2300 }],
+  [/payable|deferred .{0,20}(income|revenue)|unearned/, { type: 'liability', band: 2300 }],
   [/interest|\bfees?\b|commission|income tax/, { type: 'expense', band: 6000 }, 'debit'],
   [/bank interest|interest (earned|received)/, { type: 'revenue', band: 4000 }, 'credit'],
   [/\bloans?\b|mortgage|credit card/, { type: 'liability', band: 2300 }, 'credit'],
