@@ -10,7 +10,9 @@ import {
   shareActivity,
 } from '../core/share-links/share-links'
 import { buildSnapshot, type SnapshotRequest } from '../core/share-links/snapshot'
+import { isShared } from './access'
 import { companyNameOf, type Engine, onBooks } from './engine'
+import { outsider } from './outsiders'
 
 export const shareLinks = {
   /** Gives the website on which links open, after changing it when the payload names one. */
@@ -40,7 +42,12 @@ export const shareLinks = {
     const company = engine.requireCompany()
     return createShare(company.db, share, companyNameOf(company), engine)
   },
-  'share:list': ({ requireCompany, host }: Engine) => listShares(requireCompany().db, host.secrets),
+  /** Where nobody has to sign in, another computer gets no addresses: they would still open when it has left. */
+  'share:list'({ requireCompany, host }: Engine) {
+    const { db } = requireCompany()
+    const shares = listShares(db, host.secrets)
+    return outsider() && !isShared(db) ? shares.map((share) => ({ ...share, url: null })) : shares
+  },
   'share:activity': (engine: Engine) => shareActivity(engine.requireCompany().db, engine),
   'share:revoke': (engine: Engine, { id }: { id: string }) => revokeShare(engine.requireCompany().db, { id }, engine),
   'share:forget': onBooks(forgetDeadShares),

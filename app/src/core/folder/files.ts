@@ -112,8 +112,8 @@ const PAGE_PATIENCE_MS = 500
 
 /**
  * Saves a page for people at a relative path in an existing folder, in place of the last one. If that is open in a
- * reader, which only Windows minds, or `mayGo` says of what is in it that somebody needs it, the new one gets a name of
- * its own beside it.
+ * reader, which only Windows minds, or `mayGo` says of what is in it that somebody needs it, or a folder has that name,
+ * the new one gets a name of its own beside it.
  */
 export async function savePageIn(
   folder: string,
@@ -132,7 +132,8 @@ export async function savePageIn(
           return await moveWhenFree(arriving, path, PAGE_PATIENCE_MS)
         }
       } catch (error) {
-        if (!isHeld(error) || number > SAVED_BESIDE_MAX) throw error
+        const isTaken = isHeld(error) || (error as NodeJS.ErrnoException).code === 'EISDIR'
+        if (!isTaken || number > SAVED_BESIDE_MAX) throw error
       }
       saved = posix.join(dir, `${name} (${number})${ext}`)
     }
