@@ -53,7 +53,7 @@ const answersTo = (found: Unshown): Markup =>
 const DONE: Record<Said, Word> = {
   same: 'Counted once. To take that back, put the row back under Bank and card.',
   right: 'It stays as it is.',
-  mistake: 'Taken back. If it was right, reverse its reversal in the journal.',
+  mistake: 'Taken back. If it was right after all, record it again.',
 }
 
 const explains = (found: Unshown[], is: Said) =>
