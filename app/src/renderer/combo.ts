@@ -263,8 +263,8 @@ const list = {
         if (clicks) field.look.clicked?.(choice.value, input)
       })
     }
-    putUnder(this.place, input)
     this.place.showPopover()
+    putUnder(this.place, input)
     input.ariaExpanded = 'true'
     this.highlight(on)
   },
@@ -322,9 +322,9 @@ function makeList(): HTMLElement {
 function putUnder(place: HTMLElement, input: HTMLElement): void {
   const box = input.getBoundingClientRect()
   const fitsBelow = box.bottom + 260 < innerHeight
+  place.style.minWidth = `${Math.max(box.width, 220)}px`
   Object.assign(place.style, {
-    left: `${box.left}px`,
-    minWidth: `${Math.max(box.width, 220)}px`,
+    left: `${Math.max(0, Math.min(box.left, innerWidth - place.offsetWidth))}px`,
     top: fitsBelow ? `${box.bottom + 3}px` : 'auto',
     bottom: fitsBelow ? 'auto' : `${innerHeight - box.top + 3}px`,
   })

@@ -36,20 +36,20 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
   const weighed = weighedAtOnce(db, { id: asked.rowId })
   const row = movementOf(db, asked)
   if (!row) return []
-  // All this was found for the whole sum of the row.
-  const likely = asked.amount == null ? [...(weighed.found ? [weighed.found] : []), ...weighed.perhaps] : []
-  return knownAs([...likely, ...besides(db, row, weighed)], row, weighed.money, limit ?? Infinity)
+  const { found, perhaps, money } = weighed
+  // Of a part, only the sum tells: the text may name whoever has paid another one.
+  const likely =
+    asked.amount == null
+      ? [...(found ? [found] : []), ...perhaps, ...besides(db, row, weighed)]
+      : besides(db, row, weighed, 0)
+  return knownAs(likely, row, money, limit ?? Infinity)
 }
 
 /**
  * What else a movement may be, the likeliest first: things of nearly its sum, since a fee may have been kept back, and what
  * those whom it names still owe, such as two children of a mother.
  */
-export function besides(
-  db: Books,
-  movement: Movement,
-  { text, money }: Pick<Weighed, 'text' | 'money'>,
-): Counterpart[] {
+export function besides(db: Books, movement: Movement, { text, money }: Weighed, least = 1): Counterpart[] {
   const row = { ...movement, text }
   const isTheirs = ({ entryId, party }: Counterpart) => entryId === null && text.parties.includes(party)
   // Money that was brought to the bank may be from several people, and more than was recorded.
@@ -59,7 +59,7 @@ export function besides(
     .filter((thing) => isLeft(thing) && (isNear(thing, row) || isTheirs(thing)))
     .concat(untold(db, row, FEE_MAX))
     .map((thing) => ({ thing, odds: oddsIn(thing, row) }))
-    .filter(({ thing, odds }) => odds >= 1 || (odds > 0 && isNamed(thing, row)))
+    .filter(({ thing, odds }) => odds > 0 && (odds >= least || isNamed(thing, row)))
     .sort((one, other) => other.odds - one.odds)
     .map(({ thing }) => thing)
   return [...(isAnybodys ? heldIn(row, money.held) : []), ...together(owed, row.amount), ...others]
