@@ -61,5 +61,6 @@ export const tables: Tables = {
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
     rules: ['UNIQUE (asset_id, period_end)'],
+    indexes: { ix_depreciation_entry: '(entry_id) WHERE entry_id IS NOT NULL' },
   },
 }

@@ -76,9 +76,9 @@ export function followEntries(db: Books, mendingIds?: number[]): void {
 const isBehind = (db: Books, { table, follows }: Follower, mending: string | null): boolean =>
   value(
     db,
-    `SELECT 1 FROM ${table}
-     WHERE entry_id IN (SELECT replaces FROM journal_entries e WHERE ${isAmong('e', mending)} AND replaces IS NOT NULL)
-       AND ${follows} LIMIT 1`,
+    `SELECT 1 FROM (SELECT replaces FROM journal_entries e WHERE ${isAmong('e', mending)} AND replaces IS NOT NULL)
+       CROSS JOIN ${table} ON entry_id = replaces
+     WHERE ${follows} LIMIT 1`,
     { mending },
   ) !== null
 
