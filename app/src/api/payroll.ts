@@ -1,10 +1,12 @@
 /** The operations of work and pay: workers, pay runs and logged hours. */
 import { basename } from 'node:path'
 
+import { mayAlso } from '../core/access/users'
 import { inBackground } from '../core/background'
 import { settleTaxes, taxesPaidBefore } from '../core/banking/taxes-owed'
 import { counted } from '../core/counted'
 import { taggablePay } from '../core/job-costing/job-tagging'
+import type { Books } from '../core/ledger/books'
 import { plainMoney } from '../core/ledger/money'
 import { rateFor, setBillRate } from '../core/payroll/hours/billing-rates'
 import { cancelTimer, runningTimer, startTimer, stopTimer } from '../core/payroll/hours/clock'
@@ -61,6 +63,8 @@ interface ByWorkerId {
   workerId: number
 }
 
+const isOnlyPay = (db: Books): boolean => !mayAlso(db, 'entries:post')
+
 export const payroll = {
   'workers:list': onBooks(listWorkers),
   'workers:get': onBooks((db, { id }: ById) => getWorker(db, id)),
@@ -88,13 +92,13 @@ export const payroll = {
     }),
   'payroll:importPreview': reachingOut(async (db, { path, ...answers }: ProviderReport) => {
     const text = await inBackground('readTableText', chosenPath(path))
-    const { runs, ...plan } = planPayroll(db, readPayrollFile(text), answers)
+    const { runs, ...plan } = planPayroll(db, readPayrollFile(text), answers, isOnlyPay(db))
     return { ...plan, runs: runs.map(({ posting, ...run }) => run) }
   }),
   'payroll:importApply': afterReading(
     (_, { path }: ProviderReport) => inBackground('readTableText', chosenPath(path)),
     (db, { path, ...answers }, text) => {
-      const applied = applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) })
+      const applied = applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) }, isOnlyPay(db))
       const reportIds = applied.posted.map(({ entryId }) => entryId)
       return { ...applied, taxesPaid: taxesPaidBefore(db, reportIds) }
     },

@@ -151,6 +151,7 @@ test('wages leave the account that is asked for, or none', () => {
   expect(() => post(runId, { payFromCode: '9999' })).toThrow(
     'No account for the account the money leaves. Looked for 9999.',
   )
+  expect(() => post(runId, { payFromCode: '4000' })).toThrow('Money has to come out of a bank account or a card')
   setPayrollSettings(db, { payFromCode: 'gone', taxesCode: 'gone' })
   change(db, "UPDATE accounts SET type = 'asset' WHERE code IN ('6820', '6800')")
   expect(linesOf(post(runId, { payFromCode: '1010' }).entryId)).toEqual([

@@ -7,6 +7,7 @@ import { textOf } from '../../input'
 import { pickAccount } from '../../ledger/accounts'
 import { type Books, transact, update } from '../../ledger/books'
 import { existingEntry, type LineRequest, postEntry, reverseEntry } from '../../ledger/journal'
+import { checkPaysOut } from '../../trade/accounts'
 import { takingBackOf } from '../../trade/voiding'
 import { keepUnpaid } from './changed-hours'
 import { existingPayRun } from './pay-runs'
@@ -62,6 +63,7 @@ function entryLines(db: Books, { postings, settings }: PayRunView, payFromCode?:
   const bank = payFromCode
     ? pickAccount(db, [payFromCode], 'the account the money leaves')
     : postingAccount(db, 'payFromCode', settings)
+  checkPaysOut(bank)
   return postings
     .map(({ account, cents }) => {
       if (typeof account === 'object') return { accountId: account.id, cents }
