@@ -1,8 +1,9 @@
 /** The operations that import from other programs: a whole company, or the transactions of a file. */
 import { basename } from 'node:path'
+import { mayAlso } from '../core/access/users'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { inBackground } from '../core/background'
-import { inTurns } from '../core/ledger/books'
+import { type Books, inTurns } from '../core/ledger/books'
 import { applyPlan, type CutoverOptions } from '../core/migration/cutover'
 import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import type { ChosenFiles } from '../core/migration/exported/exported-files'
@@ -41,13 +42,21 @@ export const migration = {
   'iif:apply': reachingOut(async (db, { path: given, accountMap }: IifFile) => {
     const path = chosenPath(given)
     const plan = await readBeside(db, 'planIifFile', { path, accountMap })
+    if (plan.rows.some(({ becomes = 'entry' }) => becomes !== 'entry')) checkMayWriteDocuments(db)
     return inTurns(db, applyIif(db, plan, basename(path)))
   }),
   'iif:takeBack': reachingOut(async (db, { path }: IifFile) => {
     const plan = await readBeside(db, 'planIifFile', { path: chosenPath(path) })
+    checkMayWriteDocuments(db)
     return inTurns(db, takeBackIif(db, plan))
   }),
   'iif:history': onBooks((db) => iifHistory(db)),
+}
+
+/** An IIF file brings invoices, bills and payments beside entries. Not everybody who posts those may write these too. */
+function checkMayWriteDocuments(db: Books): void {
+  if (mayAlso(db, 'bills:create')) return
+  throw new Error('This file has invoices, bills or payments, so it needs somebody who may write those.')
 }
 
 const sourcesOf = (files?: ChosenFiles | null) =>
