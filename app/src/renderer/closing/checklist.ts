@@ -30,7 +30,6 @@ import { reconcileAccount } from './reconcile'
 import { unchecked } from './unchecked'
 import { SHOWN_MAX, unfinishedList } from './unfinished'
 import { unsettled } from './unsettled'
-import { unshown } from './unshown'
 
 type Checklist = Answer<'close:checklist'>
 type Finding = Checklist['findings'][number]
@@ -49,7 +48,6 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
     unchecked(checklist),
     bookedTwice(through),
     countedTwice(through),
-    notAsShown(through),
     lockedOut(checklist),
     unsettled(through),
   ])
@@ -70,9 +68,6 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       ${closingFoot(checklist, remark)}`,
   )
 }
-
-const notAsShown = async (through: string): Promise<Markup[]> =>
-  (await unshown(through)).map(({ about, questions }) => finding('medium', about, questions))
 
 const stillToCome = (through: string): Markup =>
   note(
