@@ -1,7 +1,9 @@
 /** The people who share a company's books. */
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { textOf } from '../input'
 import { authorIn } from '../ledger/authorship'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
+import { needs } from './operations'
 import { checkedPassword, hashPassword } from './passwords'
 import { may } from './permissions'
 import { endSessionsOf, type SignedInUser, whoIs } from './sessions'
@@ -37,8 +39,15 @@ export function userById(db: Books, id: number): Person | null {
   return person && { ...person, disabled: Boolean(person.disabled) }
 }
 
-/** Whether the signed-in person who makes the running call may run another operation too. */
+const ofKey = new AsyncLocalStorage<readonly string[]>()
+
+/** Runs a call of another program, whose key gives it these rights. */
+export const withKey = <Result>(rights: readonly string[], call: () => Result): Result => ofKey.run(rights, call)
+
+/** Whether whoever makes the running call, a signed-in person or a program with a key, may run another operation too. */
 export function mayAlso(db: Books, op: string): boolean {
+  const rights = ofKey.getStore()
+  if (rights) return rights.includes(needs(op) ?? '')
   const id = authorIn(db)
   return id === null || may(userById(db, id), op).ok
 }

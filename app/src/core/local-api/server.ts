@@ -5,6 +5,7 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { onlyReads } from '../access/operations'
+import { withKey } from '../access/users'
 import { doneOnce } from '../done-once'
 import { sentenceOf } from '../failures'
 import { type HttpServer, startHttpServer } from '../http-server'
@@ -66,7 +67,7 @@ export async function startApiServer(options: ApiOptions): Promise<ApiServer> {
     const body = bodyOf(request)
     const mark = headers['idempotency-key']
     const handle: Program['handle'] = (op, payload) => {
-      const run = () => options.handle(op, payload)
+      const run = () => withKey(token.scopes, () => options.handle(op, payload))
       if (!mark || onlyReads(op)) return run()
       return doneOnce({ mark: `${key} ${mark}`, asked: [path, body.text] }, run)
     }
