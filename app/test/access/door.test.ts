@@ -114,6 +114,19 @@ test('nobody gets further than their role by a file of their own making', async 
   expect(await bringIn('iif', owner, invoice)).toMatchObject({ imported: 1 })
 })
 
+test('whoever sells brings money into the bank, and takes none out of it', async () => {
+  createAccount(db, { code: '1010', name: 'Savings', type: 'asset', cashLike: true })
+  createAccount(db, { code: '1500', name: 'Equipment', type: 'asset' })
+  db.exec("UPDATE accounts SET cash_like = 1 WHERE code = '1000'")
+  const owner = await member('maya')
+  const ben = await member('ben', 'sales', owner)
+  const bank = (bankCode: string, accountCode: string, by: Member) =>
+    api.call('deposits:create', { date: '2026-03-02', bankCode, others: [{ accountCode, amount: 500 }] }, by.session)
+  await expect(bank('1500', '4000', ben)).rejects.toThrow('needs somebody who may post entries')
+  await expect(bank('1010', '1000', ben)).rejects.toThrow('needs somebody who may post entries')
+  expect([await bank('1000', '4000', ben), await bank('1010', '1000', owner)]).toEqual([1, 2])
+})
+
 test('overlapping calls sign only the entries that each has posted', async () => {
   const owner = await member('maya')
   const ben = await member('ben', 'bookkeeper', owner)
