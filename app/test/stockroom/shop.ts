@@ -1,6 +1,7 @@
-/** A shop for testing stock. Quantities are whole units, amounts are cents, and dates are days in March 2026. */
+/** A shop for testing stock. Quantities are whole units, amounts are cents, and dates are days since the start of March 2026. */
 
 import { createCustomer } from '../../src/core/customers/customers'
+import { addDays } from '../../src/core/dates'
 import type { Books } from '../../src/core/ledger/books'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
@@ -12,7 +13,7 @@ import { getItemStock } from '../../src/core/stockroom/stock'
 import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
 
-export const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`
+export const dayOf = (day: number) => addDays('2026-02-28', day) as string
 
 /** The items get the ids 1, 2 and so on, in this order. */
 export function openShop(...items: string[]): Books {

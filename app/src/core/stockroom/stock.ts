@@ -67,10 +67,6 @@ export interface Lowest {
   on: string | null
 }
 
-/** How much came in after a day, less what went out, in thousandths. */
-export const movedAfter = (db: Books, itemId: number, day?: string | null): number =>
-  value(db, 'SELECT SUM(qty_milli) FROM stock_moves WHERE item_id = ? AND moved_on > ?', itemId, day || LAST_DATE) ?? 0
-
 /** Finds the lowest quantity after a day. `onHand` is the quantity on that day. */
 export function lowestAfter(db: Books, itemId: number, onHand: number, day?: string | null): Lowest {
   const later = rows<{ on: string; qtyMilli: number }>(

@@ -49,7 +49,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const isCounted = countedMilli != null
   if (isCounted && quantity < 0) throw new Error('A count cannot be below zero. Type what is on the shelf.')
   const change = isCounted ? quantity - stock.onHand : quantity
-  const moves = differenceOf(db, stock, { change, date, unitCost, isEmpty: isCounted && quantity === 0 })
+  const moves = differenceOf(db, stock, { change, date, unitCost, isCounted })
   const value = sumOf(moves, ({ value_cents }) => value_cents)
   const move = {
     item_id: stock.id,

@@ -1,0 +1,112 @@
+/** Works out what goods would cost if they left on a day, or if a count found or missed them. Nothing is changed. */
+import { groupedBy } from '../../grouping'
+import type { Books } from '../../ledger/books'
+import { sumOf, unitsOf } from '../../ledger/money'
+import { LAST_DATE } from '../../ledger/ranges'
+import { type ItemRow, itemById } from '../items'
+import type { CostedMove } from '../moves'
+import { type Lowest, lowestAfter } from '../stock'
+import { type History, historySince } from './history'
+import { type Cost, onHandOf, type Taken, worthOf } from './layers'
+import { carryOut, monthOf, stepsOf } from './replay'
+
+/** Goods that leave the stock. */
+interface Leaving {
+  itemId: number | null
+  qtyMilli: number | null
+}
+
+export interface Left {
+  item: ItemRow
+  qtyMilli: number
+  taken: Taken
+  /** How much of it is not there, and has not come in since. */
+  missingMilli: number
+  /** How far the quantity falls on a later day, if what was there has gone out since. */
+  gone: Lowest | null
+}
+
+/**
+ * What would become of goods that leave on a day; null for a line without any. Each line finds what those before it have left.
+ */
+export function wouldLeave(db: Books, lines: Leaving[], asOf?: string | null): (Left | null)[] {
+  const day = asOf || LAST_DATE
+  const found: (Left | null)[] = lines.map(() => null)
+  const leaving = lines.flatMap(({ itemId, qtyMilli }, place) =>
+    qtyMilli && qtyMilli > 0 ? { itemId, qtyMilli, place } : [],
+  )
+  for (const [itemId, ofItem] of groupedBy(leaving, (line) => line.itemId)) {
+    const item = itemById(db, itemId)
+    if (!item?.tracked) continue
+    const history = historySince(db, item.id, day)
+    const costs = tryOut(
+      history,
+      day,
+      ofItem.map(({ qtyMilli }) => ({ kind: 'sale', qty_milli: -qtyMilli })),
+    )
+    const before = onHandOf(history.shelf())
+    const onHandMilli = before + sumOf(history.moves, (move) => (move.moved_on <= day ? move.qty_milli : 0))
+    const lowest = lowestAfter(db, item.id, onHandMilli, day)
+    const isThere = sumOf(ofItem, ({ qtyMilli }) => qtyMilli) <= onHandMilli
+    let wantedMilli = 0
+    for (const [nth, { qtyMilli, place }] of ofItem.entries()) {
+      wantedMilli += qtyMilli
+      const taken = costs[nth]?.taken[0] as Taken
+      const leftMilli = before + sumOf(history.moves, ({ qty_milli }) => qty_milli) - wantedMilli
+      const gone = { ...lowest, leftMilli: lowest.leftMilli - wantedMilli }
+      found[place] = {
+        item,
+        qtyMilli,
+        taken,
+        missingMilli: Math.min(taken.missingMilli, Math.max(0, -leftMilli)),
+        gone: isThere && gone.leftMilli < 0 ? gone : null,
+      }
+    }
+  }
+  return found
+}
+
+/** What goods would cost that a count finds on a day, or below 0, that it misses. The values have the same sign. */
+export const wouldCount = (db: Books, itemId: number, day: string, quantities: number[]): number[] =>
+  tryOut(
+    historySince(db, itemId, day),
+    day,
+    quantities.map((qty_milli) => ({ kind: 'adjust', qty_milli })),
+  ).map(({ cents }) => 0 - cents)
+
+/** No movement has such an id yet. */
+const NEXT_ID = 2 ** 50
+
+/** Lets movements happen on a day, after all others of it, and gives what their goods have cost by the end of the month. */
+function tryOut(
+  { shelf, moves, wasAverage }: History,
+  day: string,
+  tried: Pick<CostedMove, 'kind' | 'qty_milli'>[],
+): Cost[] {
+  const known = moves.filter(({ moved_on }) => monthOf(moved_on) <= monthOf(day))
+  const added = tried.map((move, place): CostedMove => {
+    const id = NEXT_ID + place
+    const nothing = { bill_id: null, build_id: null, takes_back: null, value_cents: 0 }
+    return { ...move, ...nothing, id, moved_on: day, invoice_id: move.kind === 'sale' ? id : null }
+  })
+  const steps = stepsOf([...known, ...added])
+  carryOut(shelf(), steps, wasAverage)
+  return added.map((move) => steps.find((step) => step.move === move)?.cost as Cost)
+}
+
+/** What an item's shelf is worth on a day. */
+export function worthOn(db: Books, itemId: number, day: string): number {
+  const { shelf: shelfThen, moves, wasAverage } = historySince(db, itemId, day)
+  const shelf = shelfThen()
+  const steps = stepsOf(moves.filter(({ moved_on }) => monthOf(moved_on) <= monthOf(day)))
+  carryOut(
+    shelf,
+    steps.filter(({ move }) => move.moved_on <= day),
+    wasAverage,
+  )
+  return worthOf(shelf)
+}
+
+/** Says that goods were there on the day on which they left, but have gone out since. */
+export const fallsTo = (code: string, qtyMilli: number, how: string, { leftMilli, on }: Lowest): string =>
+  `${code}: ${unitsOf(qtyMilli)} ${how}, but what was there has gone out since. Stock falls to ${unitsOf(leftMilli)} on ${on}.`
