@@ -70,6 +70,7 @@ test('without a key that may, a caller gets a sentence and nothing else', async 
     [revoked, '/api', SALE, 401, 'That token is not recognised.'],
     [expired, '/api', SALE, 401, 'That token expired on 2020-02-29.'],
     [writer, '/api', list, 403, 'entries:list needs the ledger.read scope, and this token has ledger.write.'],
+    [writer, '/api', { op: 'jobs:tag', payload: { was: { jobId: 0 } } }, 403, 'jobs:tag needs the ledger.read scope'],
     [all, '/api', { op: 'api:issue' }, 403, 'api:issue needs the company.manage scope, and this token has '],
     [all, '/api', { op: 'users:signIn' }, 403, 'users:signIn is not available over the API.'],
     [all, '/api', { op: 'backup:key:set' }, 403, 'It is done in the window of Orvane alone.'],
@@ -102,6 +103,7 @@ test('without a key that may, a caller gets a sentence and nothing else', async 
   expect(logged().toReversed()).toEqual([
     ['/api', 'expired'],
     ['entries:list', expect.stringContaining('needs the ledger.read scope')],
+    ['jobs:tag', expect.stringContaining('needs the ledger.read scope')],
     ['api:issue', expect.stringContaining('needs the company.manage scope')],
     ['users:signIn', expect.stringContaining('not classified')],
     ...['backup:key:set', 'backup:settings', 'share:create'].map((op) => [op, expect.stringContaining('window')]),

@@ -93,7 +93,7 @@ async function answerOperation(
   { handle }: Program,
 ): Promise<ApiAnswer> {
   if (typeof op !== 'string' || !op) return refusal(400, 'Send {"op": "invoices:list", "payload": {}}.')
-  const verdict = mayToken(call.scopes, op)
+  const verdict = mayToken(call.scopes, op, Object(payload))
   if (!verdict.ok) return forbidden(op, verdict.why, call)
   const envelope = await handle(op, Object(payload))
   call.note(op, envelope.ok ? null : envelope.error)

@@ -2,7 +2,7 @@
  * The scopes that a key can have. They are the rights of people's roles, except those over the company and other
  * people.
  */
-import { AREAS, type Area, type Capability, needs, needsTheWindow, sendsSales } from '../access/operations'
+import { AREAS, type Area, type Capability, needs, needsTheWindow, OPERATIONS, sendsSales } from '../access/operations'
 import { ROLES } from '../access/permissions'
 import { ownValue } from '../input'
 
@@ -36,9 +36,10 @@ export const keyNeeds = (op: string): Capability | null => (needsTheWindow(op) ?
 export type KeyVerdict = { ok: true; need: Capability } | { ok: false; why: string }
 
 /**
- * Whether a key with these scopes may run an operation. Unlike in a person's role, writing does not include reading.
+ * Whether a key with these scopes may run an operation. Unlike in a person's role, writing does not include reading. Who
+ * says what a record `was` is told what it is now, so that needs both.
  */
-export function mayToken(scopes: readonly Scope[], op: string): KeyVerdict {
+export function mayToken(scopes: readonly Scope[], op: string, { was }: { was?: unknown } = {}): KeyVerdict {
   const need = keyNeeds(op)
   if (!need) {
     const why = needs(op)
@@ -46,7 +47,8 @@ export function mayToken(scopes: readonly Scope[], op: string): KeyVerdict {
       : 'It is not classified, and an unclassified operation is refused.'
     return { ok: false, why: `${op} is not available over the API. ${why}` }
   }
-  const missing = [need, ...(sendsSales(op) ? ['sales.read'] : [])].find((scope) => !scopes.includes(scope as Scope))
+  const toRead = [sendsSales(op) && 'sales', was && OPERATIONS.get(op)?.area].filter(Boolean)
+  const missing = [need, ...toRead.map((area) => `${area}.read`)].find((scope) => !scopes.includes(scope as Scope))
   if (!missing) return { ok: true, need }
   return { ok: false, why: `${op} needs the ${missing} scope, and this token has ${scopes.join(', ')}.` }
 }
