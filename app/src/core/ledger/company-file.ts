@@ -91,7 +91,8 @@ export function adopt(path: string, allowed: AllowedHere, finish?: (db: Books) =
 export function openToRead(path: string): Books {
   const journal = { isAhead: false, isEmpty: true, next: null, changes: 0, file: null, written: null, setAside: null }
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout: 5000 })
-  db.pragma('cache_size = -8000')
+  // A report reads most pages once, and each thread has a cache of its own.
+  db.pragma('cache_size = -2000')
   teachLetters(db)
   return Object.assign(db, { ...freshState(), journal })
 }
