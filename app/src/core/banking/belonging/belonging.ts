@@ -121,5 +121,6 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 
+export { isForSlip } from './slips'
 export type { Belonging }
 export { asOne, perhapsOpening, rowsBeforeOpening }
