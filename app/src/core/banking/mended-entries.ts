@@ -28,7 +28,7 @@ export function followMended(db: Books, mendingId: number): void {
       { mendingId },
     ),
   ]
-  for (const row of mistaken) takeBackRow(db, row)
+  for (const row of mistaken) takeBackRow(db, row, mendingId)
   const corrected = rows<BankRow>(db, "SELECT * FROM bank_rows WHERE entry_id = ? AND status = 'posted'", mendingId)
   for (const row of [...mistaken, ...corrected]) suggestForAlike(db, row, true)
 }

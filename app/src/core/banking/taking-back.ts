@@ -34,16 +34,16 @@ export function takeBackEntry(db: Books, entryId: number): number {
 
 /**
  * Lets a row wait again with all its money. So what was recorded from it in several entries, such as the payments of two bills
- * or a fee, is taken back with it.
+ * or a fee, is taken back with it. An entry that `stays` has been corrected, and has moved other money since.
  */
-export function takeBackRow(db: Books, row: BankRow): true {
+export function takeBackRow(db: Books, row: BankRow, stays = 0): true {
   const recorded = rows<{ id: number }>(
     db,
     'SELECT entry_id AS id FROM matched_entries WHERE row_id = ? AND is_recorded = 1',
     row.id,
   )
   waitAgain(db, row)
-  for (const { id } of recorded) if (standingFor(db, id) !== null) takeBackEntry(db, id)
+  for (const { id } of recorded) if (id !== stays && standingFor(db, id) !== null) takeBackEntry(db, id)
   return true
 }
 
