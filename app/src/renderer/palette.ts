@@ -32,6 +32,7 @@ const ALSO: Record<string, string> = {
   'New estimate': 'quote',
   'Bank and card': 'statements receipts',
   Payroll: 'salary wages employees',
+  'New journal entry': 'takings of the day till cash sales',
   Stock: 'inventory',
   Reports: 'trial balance sheet income statement profit and loss sales tax return',
   'Close the books': 'year end',

@@ -5,7 +5,8 @@ import type { EntryDraft } from '../../core/ledger/warnings'
 import { api, finding, html, type Markup, part, whenTyped } from '../frame'
 
 const PAUSE_MS = 400
-const NOTHING = html`<p class="small dim">Whatever looks unusual about this entry is said here while you type.</p>`
+const NOTHING = html`<p class="small dim">What came in is a debit on the bank or the till, and a credit on what it was for, such
+  as Sales. For what went out, it is the other way round.</p>`
 
 /** Checks the entry whenever the person pauses, and shows the latest result. */
 export function entryWarnings(draftNow: () => EntryDraft): Markup {
