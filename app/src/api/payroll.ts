@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 
 import { mayAlso } from '../core/access/users'
 import { inBackground } from '../core/background'
-import { settleTaxes, taxesPaidBefore } from '../core/banking/taxes-owed'
+import { type SettledTaxes, settleTaxes, taxesPaidBefore } from '../core/banking/taxes-owed'
 import { counted } from '../core/counted'
 import { taggablePay } from '../core/job-costing/job-tagging'
 import type { Books } from '../core/ledger/books'
@@ -103,7 +103,7 @@ export const payroll = {
       return { ...applied, taxesPaid: taxesPaidBefore(db, reportIds) }
     },
   ),
-  'payroll:settleTaxes': onBooks(settleTaxes),
+  'payroll:settleTaxes': onBooks((db, settled: SettledTaxes) => settleTaxes(db, settled, isOnlyPay(db))),
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
