@@ -51,7 +51,9 @@ export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at
 export const tieBacks: RoomDays['tieBacks'] = {
   // Only what the invoices took. Anything beyond that waits among the bank rows.
   'card settlements in transit': (db, asOf) => [
-    sum(db, "SELECT SUM(amount_cents) FROM payments WHERE method = 'card' AND paid_date <= @asOf", { asOf }),
+    sum(db, "SELECT SUM(amount_cents) FROM payments WHERE method = 'card' AND paid_date <= @asOf AND voided = 0", {
+      asOf,
+    }),
     documentedOn(db, '1150', asOf),
   ],
 }
