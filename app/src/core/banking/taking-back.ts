@@ -33,13 +33,14 @@ export function takeBackEntry(db: Books, entryId: number): number {
 }
 
 /**
- * Lets a row wait again with all its money. So what was recorded from it in several entries, such as the payments of two bills
- * or a fee, is taken back with it. An entry that `stays` has been corrected, and has moved other money since.
+ * Lets a row wait again with all its money. So what was recorded from it, such as the payments of two bills or a fee, is
+ * taken back with it: the newest first, since a slip holds its payments. An entry that `stays` has been corrected, and has
+ * moved other money since.
  */
 export function takeBackRow(db: Books, row: BankRow, stays = 0): true {
   const recorded = rows<{ id: number }>(
     db,
-    'SELECT entry_id AS id FROM matched_entries WHERE row_id = ? AND is_recorded = 1',
+    'SELECT entry_id AS id FROM matched_entries WHERE row_id = ? AND is_recorded = 1 ORDER BY entry_id DESC',
     row.id,
   )
   waitAgain(db, row)
