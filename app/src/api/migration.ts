@@ -9,7 +9,7 @@ import { buildPlan, type PlanOptions } from '../core/migration/cutover-plan'
 import type { ChosenFiles } from '../core/migration/exported/exported-files'
 import { applyIif, iifHistory } from '../core/migration/iif/iif-import'
 import type { IifFile } from '../core/migration/iif/iif-plan'
-import { takeBackIif } from '../core/migration/iif/iif-taking-back'
+import { hasBroughtDocuments, takeBackIif } from '../core/migration/iif/iif-taking-back'
 import { afterReading, besideBooks, type Engine, onBooks, reachingOut } from './engine'
 import { chosenPath, pickFile, pickFiles } from './file-picking'
 
@@ -47,7 +47,7 @@ export const migration = {
   }),
   'iif:takeBack': reachingOut(async (db, { path }: IifFile) => {
     const plan = await readBeside(db, 'planIifFile', { path: chosenPath(path) })
-    checkMayWriteDocuments(db)
+    if (hasBroughtDocuments(db, plan)) checkMayWriteDocuments(db)
     return inTurns(db, takeBackIif(db, plan))
   }),
   'iif:history': onBooks((db) => iifHistory(db)),

@@ -111,7 +111,13 @@ test('nobody gets further than their role by a file of their own making', async 
   const invoice = sold('INVOICE', 'Accounts Receivable')
   await expect(bringIn('iif', kim, invoice)).rejects.toThrow('needs somebody who may write those')
   expect(await bringIn('iif', kim, sold('GENERAL JOURNAL', 'Bank'))).toMatchObject({ imported: 1 })
+  const takeBack = async () => {
+    const { path } = (await api.call('iif:pick', {}, kim.session)) as { path: string }
+    return api.call('iif:takeBack', { path }, kim.session)
+  }
+  expect(await takeBack()).toMatchObject({ takenBack: 1 })
   expect(await bringIn('iif', owner, invoice)).toMatchObject({ imported: 1 })
+  await expect(takeBack()).rejects.toThrow('needs somebody who may write those')
 })
 
 test('whoever sells brings money into the bank, and takes none out of it', async () => {

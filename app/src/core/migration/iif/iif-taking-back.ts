@@ -30,6 +30,14 @@ export interface IifTakenBack extends Pick<IifImportResult, 'failed'> {
   takenBack: number
 }
 
+/** Whether a file has brought invoices, bills or payments, and not only entries. */
+export const hasBroughtDocuments = (db: Books, { rows }: Pick<IifPlan, 'rows'>): boolean =>
+  value(
+    db,
+    "SELECT 1 FROM iif_imports WHERE kind <> 'entry' AND hash IN (SELECT value FROM json_each(?))",
+    JSON.stringify(rows.flatMap(({ hash }) => hash ?? [])),
+  ) !== null
+
 const REASON = 'imported by mistake'
 
 /** The last comes first, so that an invoice is no longer paid when its turn comes. What cannot go stays, with the reason. */
