@@ -65,7 +65,9 @@ function openQuarter(seed: number, mistakes: boolean, areRight: boolean) {
   const receive = (item: number, units: number, isOfCounted: boolean): Receipt => {
     const receipt: Receipt = { item, typed: clock(), isOfCounted, gave: [] }
     let rest = isOfCounted ? units : 0
-    for (const [count, { item: counted, since }] of counts) {
+    const last = [...counts].reverse()
+    const same = last.filter(([count]) => count.finds === units)
+    for (const [count, { item: counted, since }] of new Map([...same, ...last])) {
       const isOver = receipts.some((other) => other.item === item && !other.isOfCounted && other.typed > since)
       if (counted !== item || isOver) continue
       const given = Math.min(rest, count.finds)
