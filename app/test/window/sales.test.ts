@@ -261,6 +261,23 @@ test('stock is tracked, counted and tied back to its account', async ({ program 
       ['2026-02-05', 'bought', 'Gift tin', '10', '40.00', '20', '70.00', ''],
       ['2026-02-28', 'counted', 'broken in the van', '-2', '-7.00', '18', '63.00', 'Take back'],
     ])
+  // Counts are taken back from the last one on.
+  await click('Count')
+  await fill('Date', '2/20/26')
+  await sees('TIN was counted on 2026-02-28 already.')
+  await click('Cancel')
+  await click('Throw it away')
+  await press('Escape')
+  const again = { itemCode: 'TIN', countedMilli: 17_000, date: '2026-03-01', reason: 'one more' }
+  await ask('stock:adjust', again)
+  await click('Invoices')
+  await click('Stock')
+  await click('Gift tin')
+  await expect.poll(async () => (await rows('Movements')).map((row) => row.at(-1))).toEqual(['', '', '', 'Take back'])
+  await click('Take back')
+  await sees('The count before it can be taken back after that.')
+  await click('Take it back')
+  await sees('Taken back.')
   await press('Escape')
 
   await ask('entries:post', {
