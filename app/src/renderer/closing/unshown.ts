@@ -78,6 +78,9 @@ const DONE: Record<Said, Word> = {
   mistake: 'Taken back. If it was right after all, record it again.',
 }
 
+/** Such an entry was only corrected, and its row was not set aside. */
+const FROM_TILL = 'Counted once: it comes from the till now. To take that back, correct its entry in the journal.'
+
 const explains = (found: Unshown[], is: Said) =>
   does(
     'recon:explain',
@@ -86,7 +89,7 @@ const explains = (found: Unshown[], is: Said) =>
       asked: found.map(({ entries, shown }) => ({ entryIds: entries.map(idOf), shownIds: shown.map(idOf) })),
       is,
     },
-    DONE[is],
+    is === 'same' && found.every(({ till }) => till) ? FROM_TILL : DONE[is],
   )
 
 const idOf = ({ entryId }: Recorded): number => entryId
