@@ -49,6 +49,8 @@ export interface Outcome {
 parentPort?.on('message', async ({ name, given }: { name: keyof LongWork; given: never[] }) => {
   const outcome = await outcomeOf(works[name], given)
   parentPort?.postMessage(outcome)
+  // The thread may wait for long now. `npm start` lets it clear its garbage first, since all threads share one memory.
+  globalThis.gc?.()
 })
 
 async function outcomeOf(work: (...given: never[]) => unknown, given: never[]): Promise<Outcome> {
