@@ -39,6 +39,16 @@ function anyOf<Held>(held: Held[], amount: number, centsOf: CentsOf<Held>): Held
   return rest ? [first, ...rest] : anyOf(others, amount, centsOf)
 }
 
+/** The most that a card company keeps back. */
+export const FEE_MAX = 0.05
+
+/** The last of some things in a row, if they come to an amount and a fee: the takings that were paid out in one sum. */
+export function lastFor<Thing>(things: Thing[], amount: number, centsOf: CentsOf<Thing>): Group<Thing> | null {
+  const runs = things.slice(0, -1).map((_, first) => things.slice(first) as Group<Thing>)
+  const isIt = (cents: number) => cents >= amount && cents * (1 - FEE_MAX) <= amount
+  return runs.find((run) => isIt(sumOf(run, centsOf))) ?? null
+}
+
 /**
  * Of the amounts that were paid, those in which a pay run of this sum was collected from one account on one day. Most
  * providers take the wages and the taxes by themselves, and how much tax they have withheld is not in the books.

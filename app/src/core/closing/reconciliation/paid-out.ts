@@ -1,11 +1,10 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
 import type { Moved } from '../../banking/booked-twice/payments'
+import { lastFor } from '../../banking/matching/adding-up'
 import { words } from '../../banking/matching/merchant-words'
 import { dayNumber } from '../../banking/matching/movements'
+import { type Books, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
-
-/** The most that a card company keeps back. */
-export const FEE_MAX = 0.05
 
 /** What was paid out, and the takings that it may be, the earliest first. */
 export interface PaidOut<Taken extends Moved> {
@@ -16,14 +15,15 @@ export interface PaidOut<Taken extends Moved> {
 /** So many days before a payout, or fewer, the takings end that it is for. */
 const DAYS_BEFORE = [1, 2, 3, 4, 5, 6, 7]
 
-/** Which days a company pays each time is what explains most takings. */
-export function paidOutFor<Taken extends Moved>(payouts: PaidOut<Taken>[]): PaidOut<Taken>[] {
+/** Which days a company pays each time is what explains most takings. `payers` have paid out several days before. */
+export function paidOutFor<Taken extends Moved>(payouts: PaidOut<Taken>[], payers: string[]): PaidOut<Taken>[] {
   const ways = DAYS_BEFORE.map((days) =>
     pairedUp(
       payouts.map(({ shown, takings }) => ({
         shown,
         takings: takings.filter(({ date }) => dayNumber(shown.date) - dayNumber(date) >= days),
       })),
+      payers,
     ),
   )
   const explained = (way: PaidOut<Taken>[]) => sumOf(way, ({ takings }) => takings.length)
@@ -34,7 +34,7 @@ export function paidOutFor<Taken extends Moved>(payouts: PaidOut<Taken>[]): Paid
  * Gives each payout its takings, and each of these to only one. Once a company has paid for several days, what else it paid was
  * for the days before, too, though somebody has not typed the takings of each.
  */
-function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[]): PaidOut<Taken>[] {
+function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string[]): PaidOut<Taken>[] {
   const had = new Set<Taken>()
   const pairUp = (those: PaidOut<Taken>[], partOf: (left: PaidOut<Taken>) => Taken[]) =>
     those.flatMap(({ shown, takings: all }) => {
@@ -42,22 +42,30 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[]): PaidOut<Taken
       for (const each of takings) had.add(each)
       return takings.length ? [{ shown, takings }] : []
     })
-  const whole = pairUp(payouts, lessFee)
-  const [paid, payers] = [new Set(whole.map(({ shown }) => shown)), new Set(whole.map(({ shown }) => payerOf(shown)))]
+  const whole = pairUp(payouts, ({ shown, takings }) => lastFor(takings, shown.amount, amountOf) ?? [])
+  const paid = new Set(whole.map(({ shown }) => shown))
+  const payers = new Set([...before, ...[...paid].map(payerOf)])
   const others = payouts.filter(({ shown }) => !paid.has(shown) && payers.has(payerOf(shown)))
-  return [...whole, ...pairUp(others, ({ shown, takings }) => (centsOf(takings) < shown.amount ? takings : []))]
+  return [...whole, ...pairUp(others, ({ shown, takings }) => (sumOf(takings, amountOf) < shown.amount ? takings : []))]
 }
 
-/** The takings of the last days, if they come to what was paid out and a fee. */
-function lessFee<Taken extends Moved>({ shown: { amount }, takings }: PaidOut<Taken>): Taken[] {
-  const several = takings.slice(0, -1).map((_, first) => takings.slice(first))
-  return several.find((days) => centsOf(days) >= amount && centsOf(days) * (1 - FEE_MAX) <= amount) ?? []
-}
-
-const centsOf = (takings: Moved[]): number => sumOf(takings, ({ amount }) => amount)
+const amountOf = ({ amount }: Moved): number => amount
 
 /** The words that come with all that somebody pays. */
-const payerOf = ({ description }: Moved): string =>
+const payerOf = ({ description }: Pick<Moved, 'description'>): string =>
   words(description)
     .filter((word) => !/\d/.test(word))
     .join(' ')
+
+const PAYOUTS_READ = 50
+
+/** Who has paid out the takings of several days lately, as a person has said. */
+export const payersOn = (db: Books, accountId: number): string[] =>
+  rows<{ description: string }>(
+    db,
+    `SELECT description FROM matched_entries m JOIN bank_rows r ON r.id = row_id
+     WHERE account_id = ? AND amount_cents > 0 AND is_recorded = 0
+     GROUP BY r.id HAVING COUNT(*) > 1 ORDER BY r.id DESC LIMIT ?`,
+    accountId,
+    PAYOUTS_READ,
+  ).map(payerOf)
