@@ -51,9 +51,10 @@ export async function reconciliation(listed: Answer<'recon:list'>[number]) {
   }
 
   async function tickJust(lineIds: number[]): Promise<void> {
-    for (const { line_id: lineId, cleared } of (await api('recon:status', { id })).lines) {
-      if (cleared !== lineIds.includes(lineId)) await api('recon:clear', { id, lineId, cleared: !cleared })
-    }
+    const { lines } = status.clearedCount ? await api('recon:status', { id }) : { lines: [] }
+    const ticked = lines.filter(({ cleared }) => cleared).map(({ line_id }) => line_id)
+    for (const lineId of ticked) if (!lineIds.includes(lineId)) await api('recon:clear', { id, lineId, cleared: false })
+    for (const lineId of lineIds) if (!ticked.includes(lineId)) await api('recon:clear', { id, lineId })
     await done('Ticked. Compare them with your statement, and finish.')
   }
 
