@@ -27,7 +27,7 @@ export const tickedBy = (entry: string, account: string): string => `(
 
 /**
  * What an entry `e` has settled, as JSON in SQL: whose invoice or bill, with its number and date, and the cheque that was
- * written. Several people may have paid it, or one through a card company, which keeps a fee: then the bank need not name them.
+ * written. Where several people have paid it, or a card company has paid it out less a fee, the bank need not name them.
  */
 export const settledBy = (e: string): string => `(
   SELECT json_object('people', group_concat(DISTINCT party), 'isSomebody', COUNT(DISTINCT party) = 1
