@@ -6,8 +6,6 @@ import { isBrought } from '../../banking/matching/merchant-words'
 import { type Till, takingsIn, tillsOf } from '../../banking/tills'
 import { type Books, rows } from '../../ledger/books'
 
-export type { Till }
-
 export interface Brought {
   entryId: number
   date: string
