@@ -44,9 +44,10 @@ export const FEE_MAX = 0.05
 
 /** The last of some things in a row, if they come to an amount and a fee: the takings that were paid out in one sum. */
 export function lastFor<Thing>(things: Thing[], amount: number, centsOf: CentsOf<Thing>): Group<Thing> | null {
-  const runs = things.slice(0, -1).map((_, first) => things.slice(first) as Group<Thing>)
-  const isIt = (cents: number) => cents >= amount && cents * (1 - FEE_MAX) <= amount
-  return runs.find((run) => isIt(sumOf(run, centsOf))) ?? null
+  let [first, sum] = [0, sumOf(things, centsOf)]
+  while (first < things.length && sum * (1 - FEE_MAX) > amount) sum -= centsOf(things[first++] as Thing)
+  const last = things.slice(first)
+  return last.length > 1 && sum >= amount ? (last as Group<Thing>) : null
 }
 
 /**
