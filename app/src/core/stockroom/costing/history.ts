@@ -3,7 +3,7 @@
  * their sums, and its layers are what came in last. So a late paper needs no more than the months that follow it.
  */
 import { type Books, row, rows, value } from '../../ledger/books'
-import type { CostedMove } from '../moves'
+import { type CostedMove, lastMoveId } from '../moves'
 import { costMethodOf } from '../tracking'
 import type { Layer, Shelf, Taken } from './layers'
 import { byDay, monthOf, type Step, stepsOfDocument, type WasAverage } from './replay'
@@ -61,13 +61,7 @@ const originOf = (db: Books, itemId: number, from: string): string | null =>
  * last, and what is missing went out last. If that depends on an earlier month, this gives a day of that one.
  */
 function shelfBefore(db: Books, itemId: number, day: string, isAverage: boolean): Shelf | string {
-  const { qty, cents } = row(
-    db,
-    `SELECT IFNULL(SUM(qty_milli), 0) AS qty, IFNULL(SUM(value_cents), 0) AS cents
-     FROM stock_moves WHERE item_id = ? AND moved_on < ?`,
-    itemId,
-    day,
-  ) as { qty: number; cents: number }
+  const { qty, cents } = sumsBefore(db, itemId, day)
   const shelf: Shelf = { isAverage, layers: [], used: 0, missing: [] }
   const whole = { on: '', moveId: 0, qty, value: cents }
   if (qty > 0 && isAverage) shelf.layers = [whole]
@@ -90,6 +84,39 @@ function shelfBefore(db: Books, itemId: number, day: string, isAverage: boolean)
   // Where an earlier version had costed late papers in another way, the layers may not come to what the books have.
   if (shelf.layers.some(({ value }) => value < 0)) shelf.layers = [whole]
   return shelf
+}
+
+interface Sums {
+  qty: number
+  cents: number
+  /** The last movement by then, and how often changes had been undone. */
+  lastId: number
+  undone: number
+}
+
+/** The sums of each connection, by item and day. */
+const remembered = new WeakMap<Books, Map<string, Sums>>()
+const MOST_SUMS = 1000
+
+/** The quantity and the value of an item before a day. They are asked for again with each line that is typed. */
+function sumsBefore(db: Books, itemId: number, day: string): Sums {
+  const sums = remembered.get(db) ?? new Map<string, Sums>()
+  remembered.set(db, sums)
+  const name = `${itemId} ${day}`
+  const known = sums.get(name)
+  const isEarlier = 'SELECT 1 FROM stock_moves WHERE id > ? AND +item_id = ? AND moved_on < ? LIMIT 1'
+  if (known?.undone === db.undone && value(db, isEarlier, known.lastId, itemId, day) === null) return known
+  const found = row<Pick<Sums, 'qty' | 'cents'>>(
+    db,
+    `SELECT IFNULL(SUM(qty_milli), 0) AS qty, IFNULL(SUM(value_cents), 0) AS cents
+     FROM stock_moves WHERE item_id = ? AND moved_on < ?`,
+    itemId,
+    day,
+  )
+  const now = { qty: 0, cents: 0, ...found, lastId: lastMoveId(db), undone: db.undone }
+  if (sums.size >= MOST_SUMS) sums.clear()
+  sums.set(name, now)
+  return now
 }
 
 const missingOf = ({ qty, value }: Pick<Layer, 'qty' | 'value'>): Omit<Taken, 'by'> => {
