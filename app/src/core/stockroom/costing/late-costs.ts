@@ -65,18 +65,12 @@ function changesByMonth(db: Books, itemId: number, since: number): { date: strin
 /** What the latest movements have changed by the end of a month, beyond what they say themselves. */
 function changesThrough(history: History, month: string, since: number): Map<number, Change> {
   const known = history.moves.filter(({ moved_on }) => monthOf(moved_on) <= month)
-  const before = costsOf(
-    history,
-    known.filter(({ id }) => id <= since),
-  )
-  const after = costsOf(history, known)
-  const latest = groupedBy(
-    known.filter(({ id }) => id > since),
-    documentOf,
-  )
+  const [earlier, latest] = [known.filter(({ id }) => id <= since), known.filter(({ id }) => id > since)]
+  const [before, after] = [costsOf(history, earlier), costsOf(history, known)]
+  const ofDocument = groupedBy(latest, documentOf)
   const changes = new Map<number, Change>()
   for (const [name, { first }] of new Map([...before, ...after])) {
-    const moves = latest.get(name) ?? []
+    const moves = ofDocument.get(name) ?? []
     // What a void document had cost has gone back as a whole.
     if (before.has(name) && !isCount(first) && moves.some(({ qty_milli }) => qty_milli !== 0)) continue
     const said = 0 - sumOf(moves, (move) => (isPart(move) ? move.value_cents : 0))

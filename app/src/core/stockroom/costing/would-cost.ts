@@ -30,49 +30,42 @@ export interface Left {
  * What would become of goods that leave on a day; null for a line without any. Each line finds what those before it have left.
  */
 export function wouldLeave(db: Books, lines: Leaving[], asOf?: string | null): (Left | null)[] {
-  const day = asOf || LAST_DATE
-  const found: (Left | null)[] = lines.map(() => null)
-  const leaving = lines.flatMap(({ itemId, qtyMilli }, place) =>
-    qtyMilli && qtyMilli > 0 ? { itemId, qtyMilli, place } : [],
-  )
+  const left = new Map<Leaving, Left>()
+  const leaving = lines.filter(({ qtyMilli }) => qtyMilli !== null && qtyMilli > 0)
   for (const [itemId, ofItem] of groupedBy(leaving, (line) => line.itemId)) {
     const item = itemById(db, itemId)
     if (!item?.tracked) continue
-    const history = historySince(db, item.id, day)
-    const costs = tryOut(
-      history,
-      day,
-      ofItem.map(({ qtyMilli }) => ({ kind: 'sale', qty_milli: -qtyMilli })),
-    )
-    const before = onHandOf(history.shelf())
-    const onHandMilli = before + sumOf(history.moves, (move) => (move.moved_on <= day ? move.qty_milli : 0))
-    const lowest = lowestAfter(db, item.id, onHandMilli, day)
-    const isThere = sumOf(ofItem, ({ qtyMilli }) => qtyMilli) <= onHandMilli
-    let wantedMilli = 0
-    for (const [nth, { qtyMilli, place }] of ofItem.entries()) {
-      wantedMilli += qtyMilli
-      const taken = costs[nth]?.taken[0] as Taken
-      const leftMilli = before + sumOf(history.moves, ({ qty_milli }) => qty_milli) - wantedMilli
-      const gone = { ...lowest, leftMilli: lowest.leftMilli - wantedMilli }
-      found[place] = {
-        item,
-        qtyMilli,
-        taken,
-        missingMilli: Math.min(taken.missingMilli, Math.max(0, -leftMilli)),
-        gone: isThere && gone.leftMilli < 0 ? gone : null,
-      }
-    }
+    const quantities = ofItem.map(({ qtyMilli }) => qtyMilli ?? 0)
+    const found = leaveShelf(db, item, quantities, asOf || LAST_DATE)
+    for (const [place, line] of ofItem.entries()) left.set(line, found[place] as Left)
   }
-  return found
+  return lines.map((line) => left.get(line) ?? null)
 }
 
-/** What goods would cost that a count finds on a day, or below 0, that it misses. The values have the same sign. */
-export const wouldCount = (db: Books, itemId: number, day: string, quantities: number[]): number[] =>
-  tryOut(
-    historySince(db, itemId, day),
-    day,
-    quantities.map((qty_milli) => ({ kind: 'adjust', qty_milli })),
-  ).map(({ cents }) => 0 - cents)
+function leaveShelf(db: Books, item: ItemRow, quantities: number[], day: string): Left[] {
+  const history = historySince(db, item.id, day)
+  const sales = quantities.map((qtyMilli) => ({ kind: 'sale', qty_milli: -qtyMilli }) as const)
+  const costs = tryOut(history, day, sales)
+  const onHandThrough = (last: string) =>
+    onHandOf(history.shelf()) + sumOf(history.moves, (move) => (move.moved_on <= last ? move.qty_milli : 0))
+  const [thenMilli, nowMilli] = [onHandThrough(day), onHandThrough(LAST_DATE)]
+  const lowest = lowestAfter(db, item.id, thenMilli, day)
+  const wereThere = sumOf(quantities, (qtyMilli) => qtyMilli) <= thenMilli
+  let wantedMilli = 0
+  return quantities.map((qtyMilli, place) => {
+    wantedMilli += qtyMilli
+    const taken = costs[place]?.taken[0] as Taken
+    const missingMilli = Math.min(taken.missingMilli, Math.max(0, wantedMilli - nowMilli))
+    const gone = { ...lowest, leftMilli: lowest.leftMilli - wantedMilli }
+    return { item, qtyMilli, taken, missingMilli, gone: wereThere && gone.leftMilli < 0 ? gone : null }
+  })
+}
+
+/** What goods are worth that a count finds on a day, one after the other; below 0 for those that it misses. */
+export function wouldCount(db: Books, itemId: number, day: string, quantities: number[]): number[] {
+  const counted = quantities.map((qty_milli) => ({ kind: 'adjust', qty_milli }) as const)
+  return tryOut(historySince(db, itemId, day), day, counted).map(({ cents }) => 0 - cents)
+}
 
 /** No movement has such an id yet. */
 const NEXT_ID = 2 ** 50
@@ -99,11 +92,8 @@ export function worthOn(db: Books, itemId: number, day: string): number {
   const { shelf: shelfThen, moves, wasAverage } = historySince(db, itemId, day)
   const shelf = shelfThen()
   const steps = stepsOf(moves.filter(({ moved_on }) => monthOf(moved_on) <= monthOf(day)))
-  carryOut(
-    shelf,
-    steps.filter(({ move }) => move.moved_on <= day),
-    wasAverage,
-  )
+  const through = steps.filter(({ move }) => move.moved_on <= day)
+  carryOut(shelf, through, wasAverage)
   return worthOf(shelf)
 }
 
