@@ -146,6 +146,65 @@ test.each(METHODS)('at %s, each month ends as plain sums say, in whatever order 
   }
 })
 
+interface Event {
+  day: number
+  type(): void
+  /** What a void comes after. */
+  after?: Event
+}
+
+/**
+ * Lives through three months in which goods are sold before they come, and papers become void on later days. Every event has a
+ * day of its own. With `late`, they are typed in any order.
+ */
+function live(seed: number, method: Method, late: Chance | null) {
+  const by = chance(seed)
+  const db = openShop('MALT', 'KEG')
+  for (const itemCode of ['MALT', 'KEG']) setCostMethod(db, { itemCode, method })
+  defineAssembly(db, { itemCode: 'KEG', components: [{ itemCode: 'MALT', qty: MALT_PER_KEG * 1000 }] })
+  buy(db, 'MALT', 1, 500, 50_000)
+  const days = Array.from({ length: (MONTH_ENDS.at(-1) ?? 0) - 1 }, (_, place) => place + 2)
+  const dayAfter = (day: number): number => {
+    const [found = 0] = days.splice(days.indexOf(by.pick(days.filter((each) => each > day)) ?? 0), 1)
+    return found
+  }
+  const events = Array.from({ length: 40 }, (): Event[] => {
+    const [kind, units, each, day] = [by.below(8), 1 + by.below(15), 90 + by.below(80), dayAfter(0)]
+    const itemCode = by.pick(['MALT', 'KEG'])
+    let undo = (_date: string): unknown => null
+    const type = () => {
+      if (kind < 3) {
+        const id = buy(db, itemCode, day, units, units * each)
+        undo = (date) => voidBill(db, id, { date })
+      } else if (kind < 6) {
+        const { id } = sell(db, itemCode, day, [units])
+        undo = (date) => voidInvoice(db, id, { date })
+      } else if (kind === 6) {
+        const { buildId } = buildAssembly(db, { assemblyId: 1, builds: units, date: dayOf(day) })
+        undo = (date) => unbuild(db, { buildId, date })
+      } else adjustStock(db, { itemCode, qtyChange: -1000, date: dayOf(day), reason: 'Broken' })
+    }
+    const event = { day, type }
+    const voidOn = by.below(4) || !days.some((each) => each > day) ? null : dayAfter(day)
+    return voidOn === null ? [event] : [event, { day: voidOn, type: () => undo(dayOf(voidOn)), after: event }]
+  }).flat()
+  const places = new Map<Event, number>()
+  for (const event of events) {
+    const place = late ? late.below(1_000_000) : event.day
+    places.set(event, event.after ? Math.max(place, (places.get(event.after) ?? 0) + 0.5) : place)
+  }
+  for (const { type } of events.toSorted((one, other) => (places.get(one) ?? 0) - (places.get(other) ?? 0))) type()
+  return MONTH_ENDS.map((day) =>
+    [1, 2].map((id) => stockAt(db, id, dayOf(day))).concat([[ledgerOf(db, '5000', dayOf(day)), 0]]),
+  )
+}
+
+test.each(METHODS)('at %s, months that are typed late end as if they had been typed in time', (method) => {
+  for (let seed = 1; seed <= Number(process.env.SEEDS ?? 10); seed++) {
+    expect(live(seed, method, chance(1000 + seed)), `seed ${seed}`).toEqual(live(seed, method, null))
+  }
+})
+
 const NEXT_MONTH = 40
 
 test.each([...METHODS.map((method) => ({ method, on: 20 })), ...METHODS.map((method) => ({ method, on: NEXT_MONTH }))])(
