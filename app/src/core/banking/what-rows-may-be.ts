@@ -169,13 +169,22 @@ const nameOf = ({ kind, name, number, called, party, parts }: Counterpart): stri
 const untold = (db: Books, { accountId, date, amount }: Movement, share: number, days = CASHED_DAYS): Counterpart[] =>
   rows<Booked>(
     db,
-    `SELECT e.id, l.account_id AS accountId, l.dated AS date, e.memo AS description, l.amount,
-       ${settledBy('e')} AS settled, ${tickedBy('e.id', 'l.account_id')} AS until
+    // The index of an account's lines has their amounts as they are written here.
+    `SELECT e.id, @accountId AS accountId, l.dated AS date, e.memo AS description,
+       (SELECT SUM(debit_cents - credit_cents) FROM journal_lines WHERE entry_id = e.id AND account_id = @accountId)
+         AS amount, ${settledBy('e')} AS settled, ${tickedBy('e.id', '@accountId')} AS until
      FROM (
-       SELECT entry_id, account_id, dated, SUM(debit_cents - credit_cents) AS amount FROM journal_lines
-       WHERE account_id = @accountId AND dated BETWEEN @first AND @last
-       GROUP BY entry_id HAVING ABS(amount - @amount) <= @share * ABS(amount)) l
+       SELECT DISTINCT entry_id, dated FROM journal_lines WHERE id IN (
+         SELECT id FROM journal_lines
+         WHERE account_id = @accountId AND dated BETWEEN @first AND @last
+           AND debit_cents - credit_cents BETWEEN @least AND @most)) l
        CROSS JOIN journal_entries e ON e.id = l.entry_id
      WHERE NOT ${isMatched('e.id')} AND ${isStanding('e')}`,
-    { accountId, amount, share, ...daysAround([{ date }], days) },
+    { accountId, ...sumsNear(amount, share), ...daysAround([{ date }], days) },
   ).map(asThing)
+
+/** Between which sums something may be that the bank has shown as an amount, less or more by a share. */
+function sumsNear(amount: number, share: number): Record<'least' | 'most', number> {
+  const ends = [amount / (1 + share), share < 1 ? amount / (1 - share) : amount * Infinity]
+  return { least: Math.min(...ends), most: Math.max(...ends) }
+}
