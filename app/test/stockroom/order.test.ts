@@ -8,7 +8,7 @@ import { voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { adjustStock } from '../../src/core/stockroom/counts/adjusting'
 import { voidCount } from '../../src/core/stockroom/counts/count-voiding'
 import { answerCounted } from '../../src/core/stockroom/counts/giving-way'
-import { perhapsTwice } from '../../src/core/stockroom/counts/open-counts'
+import { openCounts, perhapsTwice } from '../../src/core/stockroom/counts/open-counts'
 import { buildAssembly } from '../../src/core/stockroom/recipes/building'
 import { defineAssembly } from '../../src/core/stockroom/recipes/defining'
 import { unbuild } from '../../src/core/stockroom/recipes/unbuilding'
@@ -292,3 +292,26 @@ test('the count of a delivery gives way to its bill, and not what was there befo
     [-100_000, 0],
   ])
 })
+
+test.each(METHODS)(
+  'at %s, a late bill for what a count has found changes nothing in how much was there, and costs what was lost',
+  (method) => {
+    const db = openShop('MALT')
+    setCostMethod(db, { itemCode: 'MALT', method })
+    const count = (day: number, units: number, unitCost: number | null = null) =>
+      adjustStock(db, { itemCode: 'MALT', countedMilli: units * 1000, unitCost, date: dayOf(day), reason: 'Counted' })
+    count(1, 100, 100)
+    buy(db, 'MALT', 2, 100, 10_000, false)
+    // Of 500 whose bill is late, 492 are there.
+    count(31, 692)
+    buy(db, 'MALT', 33, 1000, 100_000, false)
+    const asked = () => openCounts(db, { items: ['MALT'], date: dayOf(28) }).map(({ qtyMilli }) => qtyMilli)
+    const figures = () => [stockAt(db, 1, dayOf(31)), stockAt(db, 1), ledgerOf(db, '5000', dayOf(365))]
+    const before = [asked(), figures()]
+    const enter = () => buy(db, 'MALT', 28, 500, 50_000, true)
+    voidBill(db, enter(), { date: dayOf(28) })
+    expect([asked(), figures()]).toEqual(before)
+    enter()
+    expect([before[0], asked(), figures()]).toEqual([[492_000], [], [[692, 69_200], [1692, 169_200], 800]])
+  },
+)
