@@ -315,3 +315,24 @@ test.each(METHODS)(
     expect([before[0], asked(), figures()]).toEqual([[492_000], [], [[692, 69_200], [1692, 169_200], 800]])
   },
 )
+
+test('what a count finds again that only the last one had missed is not taken for the goods of a bill or a build', () => {
+  const db = openShop('KEG')
+  const count = (day: number, units: number) =>
+    adjustStock(db, {
+      itemCode: 'KEG',
+      countedMilli: units * 1000,
+      unitCost: 4100,
+      date: dayOf(day),
+      reason: 'Counted',
+    })
+  count(1, 50)
+  buy(db, 'KEG', 2, 10, 41_000, false)
+  count(31, 43)
+  // The invoice for these 17 is typed late, and takes them off again.
+  sell(db, 'KEG', 29, [17])
+  count(31, 43)
+  expect(openCounts(db, { items: ['KEG'], date: dayOf(40) })).toEqual([])
+  count(38, 63)
+  expect(openCounts(db, { items: ['KEG'], date: dayOf(40) })).toMatchObject([{ on: dayOf(38), qtyMilli: 20_000 }])
+})

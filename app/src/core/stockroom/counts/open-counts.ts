@@ -87,7 +87,10 @@ interface FoundSince extends OpenCount {
   billId: number | null
 }
 
-/** What came after a count says nothing of a bill from before that, which may still be in the mail. */
+/**
+ * What came after a count says nothing of a bill from before that, which may still be in the mail. What only the count before
+ * had missed was never brought: an invoice that is typed late, for example, takes off again what that count has missed.
+ */
 const countsSince = (
   db: Books,
   itemIds: number[],
@@ -95,14 +98,16 @@ const countsSince = (
 ): FoundSince[] =>
   rows(
     db,
-    `WITH found AS MATERIALIZED (
+    `WITH counts AS (
        SELECT m.item_id, m.moved_on, m.entry_id, MAX(m.id) AS id, SUM(${leftOfCount('m', 'qty_milli')}) AS qtyMilli,
+         LAG(SUM(${leftOfCount('m', 'qty_milli')}), 1, 0) OVER (PARTITION BY item_id ORDER BY moved_on, MAX(m.id)) AS before,
          MAX(IFNULL((
            SELECT MAX(id) FROM stock_moves WHERE item_id = m.item_id AND takes_back = m.id AND qty_milli > 0), m.id)) AS lastId
        FROM stock_moves m
        WHERE m.item_id IN (SELECT value FROM json_each(@itemIds)) AND m.moved_on BETWEEN @from AND @to
          AND ${standsAsCount('m')} AND (m.entry_id IS NOT NULL OR m.value_cents = 0)
-       GROUP BY m.item_id, ${countOf('m')} HAVING qtyMilli > 0),
+       GROUP BY m.item_id, ${countOf('m')}),
+     found AS MATERIALIZED (SELECT * FROM counts WHERE qtyMilli > MAX(0, -before)),
      brought AS (
        SELECT item_id, MIN(id) AS id, moved_on, bill_id, was_counted FROM stock_moves
        WHERE item_id IN (SELECT item_id FROM found) AND COALESCE(bill_id, build_id) IS NOT NULL
