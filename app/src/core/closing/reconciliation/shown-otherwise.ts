@@ -25,8 +25,7 @@ interface Same {
 }
 
 /**
- * Pairs up the likeliest first: single payments, less a fee at the most, what a card company has paid out for several days, and then
- * all others.
+ * Pairs up the likeliest first: all but what a card company has paid out for several days, then that, and then what is left.
  */
 export function shownOtherwise(db: Books, missing: Missing[], posted: Moved[]): Same[] {
   if (!missing.length || !posted.length) return []
@@ -39,7 +38,7 @@ export function shownOtherwise(db: Books, missing: Missing[], posted: Moved[]): 
     return true
   }
   const able = inOrder(ableAmong(missing, posted, likely), likely)
-  const alone = able.filter(isLessFee).filter(take)
+  const alone = able.filter(isNoPayout).filter(take)
   const left = missing.filter((entry) => !taken.has(entry))
   const payouts = posted
     .filter((shown) => shown.amount > 0 && !taken.has(shown))
@@ -115,9 +114,12 @@ function shareMissing({ entries, shown }: Same): number {
   return 1 - told / typed
 }
 
-/** Whether it is one payment, from which nothing but a fee may be missing. */
-const isLessFee = (same: Same): boolean =>
-  same.entries.length === same.shown.length && shareMissing(same) >= 0 && shareMissing(same) <= FEE_MAX
+/** Whether nobody has paid this for several days less a fee: it went out, or all of it came, or it is a single payment. */
+function isNoPayout(same: Same): boolean {
+  const share = shareMissing(same)
+  const isPaid = same.shown.some(({ amount }) => amount < 0)
+  return isPaid || share === 0 || (same.entries.length === same.shown.length && share > 0 && share <= FEE_MAX)
+}
 
 /** A card company keeps back the same share each time, in thousandths. */
 const asUsual = (share: number): number => Math.round(share * 1000)
