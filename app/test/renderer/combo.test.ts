@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { DEFAULT_COA } from '../../src/core/ledger/seed-coa'
+import { accountChoices } from '../../src/renderer/account-choices'
 import { comboField } from '../../src/renderer/combo'
 
 test('what has the typed words at the beginning of its own comes before what only contains them', () => {
@@ -10,4 +12,14 @@ test('what has the typed words at the beginning of its own comes before what onl
   expect(field.matches('rory m').map(({ words }) => words)).toEqual([names[1], names[0]])
   expect(field.matches('ory m')[0]?.words).toBe(names[0])
   expect(field.matches('1016')[0]?.words).toBe(names[0])
+})
+
+test.each([
+  ['card', 'Cash in Bank'],
+  ['fee', 'Bank Charges'],
+  ['takings', 'Sales'],
+  ['till', 'Petty Cash'],
+])('whoever never kept books finds by "%s" the account that is meant', (typed, name) => {
+  const field = comboField('Account', accountChoices(DEFAULT_COA))
+  expect(field.matches(typed)[0]?.words).toContain(name)
 })
