@@ -17,6 +17,8 @@ import { buy, dayOf, openShop, sell, stockAt } from './shop'
 
 const [BOLT, KIT] = [1, 2]
 const [LAST_DAY, BOLTS_PER_KIT] = [31, 2]
+/** Builds are taken apart on the day after, so that their parts come back then. */
+const DAY_AFTER = 32
 
 /** A build: what it brings costs as much as the bolts that it took. */
 interface Built {
@@ -140,7 +142,9 @@ function openQuarter(seed: number, mistakes: boolean, areRight: boolean) {
     },
     () => {
       const units = 1 + by.below(5)
-      if (held(BOLT) < units * BOLTS_PER_KIT) return
+      const later = bolts.map((paper) => ('undoes' in paper && paper.day === DAY_AFTER ? paper.undoes : null))
+      const back = sumOf(later, (paper) => (paper && 'takes' in paper ? paper.takes : 0))
+      if (held(BOLT) - back < units * BOLTS_PER_KIT) return
       const areCounted = areRight && by.below(2) === 0
       const { buildId } = buildAssembly(db, { assemblyId: 1, builds: units, date: dayOf(LAST_DAY), areCounted })
       const made = { took: { takes: units * BOLTS_PER_KIT, day: LAST_DAY }, kits: units, day: LAST_DAY }
@@ -150,9 +154,9 @@ function openQuarter(seed: number, mistakes: boolean, areRight: boolean) {
     },
     () => {
       for (const { id, paper, made, receipt } of anyOf(built)) {
-        unbuild(db, { buildId: id, date: dayOf(LAST_DAY) })
+        unbuild(db, { buildId: id, date: dayOf(DAY_AFTER) })
         giveBack(receipt)
-        bolts.push({ undoes: paper, day: LAST_DAY })
+        bolts.push({ undoes: paper, day: DAY_AFTER })
         kits = kits.filter((each) => each !== made)
       }
     },
@@ -263,7 +267,7 @@ test('a bill that was voided leaves stock and every invoice as if it had never c
     return {
       stock: [stockAt(db, BOLT), stockAt(db, KIT)],
       costs: costsOf(db),
-      sales: ledgerOf(db, '5000', dayOf(LAST_DAY)),
+      sales: ledgerOf(db, '5000', dayOf(DAY_AFTER)),
     }
   }
   for (const seed of seeds) expect(live(seed, true), `seed ${seed}`).toEqual(live(seed, false))
