@@ -74,12 +74,15 @@ const answersTo = (found: Unshown): Markup =>
 
 const DONE: Record<Said, Word> = {
   same: 'Counted once. To take that back, put the row back under Bank and card.',
-  right: 'It stays as it is.',
+  right: 'Noted. If it has not come in half a year, you are asked again.',
   mistake: 'Taken back. If it was right after all, record it again.',
 }
 
-/** Such an entry was only corrected, and its row was not set aside. */
-const FROM_TILL = 'Counted once: it comes from the till now. To take that back, correct its entry in the journal.'
+/** The entry of such a row was only corrected. */
+const DONE_FROM_TILL: Partial<typeof DONE> = {
+  same: 'Counted once: it comes from the till now. To take that back, correct its entry in the journal.',
+  right: 'Noted as other money.',
+}
 
 const explains = (found: Unshown[], is: Said) =>
   does(
@@ -89,7 +92,7 @@ const explains = (found: Unshown[], is: Said) =>
       asked: found.map(({ entries, shown }) => ({ entryIds: entries.map(idOf), shownIds: shown.map(idOf) })),
       is,
     },
-    is === 'same' && found.every(({ till }) => till) ? FROM_TILL : DONE[is],
+    (found.every(({ till }) => till) && DONE_FROM_TILL[is]) || DONE[is],
   )
 
 const idOf = ({ entryId }: Recorded): number => entryId
