@@ -337,7 +337,7 @@ test.each(METHODS)(
   },
 )
 
-test('what a count finds again that only the last one had missed is not taken for the goods of a bill or a build', () => {
+test('nobody is asked whether a bill brought what was counted if they have said so, or if only the last count had missed it', () => {
   const db = openShop('KEG')
   const count = (day: number, units: number) =>
     adjustStock(db, {
@@ -348,7 +348,10 @@ test('what a count finds again that only the last one had missed is not taken fo
       reason: 'Counted',
     })
   count(1, 50)
-  buy(db, 'KEG', 2, 10, 41_000, false)
+  const wrong = buy(db, 'KEG', 2, 10, 41_000, false)
+  voidBill(db, wrong, { date: dayOf(2) })
+  expect(openCounts(db, { items: ['KEG'], date: dayOf(2) })).toEqual([])
+  buy(db, 'KEG', 2, 10, 41_000)
   count(31, 43)
   // The invoice for these 17 is typed late, and takes them off again.
   sell(db, 'KEG', 29, [17])

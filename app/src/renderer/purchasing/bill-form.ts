@@ -110,7 +110,7 @@ function newLine(goods: Item[], account: string | null) {
     description: textField('Description', '', { placeholder: 'What it was for' }),
     accountCode: accountField('Account', account, boughtFor(), { disabled: isGoods }),
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
-    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
+    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', (): string => unitOf(line, goods)) : null,
     amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
   }
   followGoods(line, goods, account)

@@ -1,16 +1,30 @@
 /** The field for goods on a line of a bill or an order. Choosing some fills in the rest of the line. */
 import type { Answer } from '../../api'
+import { shareHalfUp } from '../../core/ledger/money'
 import type { PurchaseOrderLine, PurchaseOrderView } from '../../core/purchasing/orders/purchase-orders'
-import { byCode, type Column, comboField, type Field, optional, state, type textField } from '../frame'
+import { byCode, type Column, comboField, type Field, optional, qty, state, type textField } from '../frame'
 
 export type Item = Answer<'items:list'>[number]
 
 /** Null if no items have their stock counted: then the lines need no such field. */
 export const goodsField = (goods: Item[]) => (goods.length ? optional(comboField('Item', byCode(goods))) : null)
 
-/** The unit in which the chosen goods are counted, such as "kg". A bill may name another, such as sacks. */
-export const unitOf = (itemCode: Field<string | null> | null, goods: Item[]): string =>
-  goods.find(({ code }) => code === itemCode?.valueIfAny)?.base_unit ?? ''
+/**
+ * The unit in which the chosen goods are counted, such as "kg". A bill may name another: beside 2000, this is
+ * "kg (2 × pallet)", so that nobody enters 2 kg.
+ */
+export function unitOf(
+  { itemCode, qty: bought }: { itemCode: Field<string | null> | null; qty: Field<number | null> | null },
+  goods: Item[],
+): string {
+  const chosen = goods.find(({ code }) => code === itemCode?.valueIfAny)
+  if (!chosen) return ''
+  const { base_unit, purchase_unit, per_purchase_milli: per } = chosen
+  const milli = bought?.valueIfAny
+  return purchase_unit && milli
+    ? `${base_unit} (${qty(shareHalfUp(milli, 1000, per))}\u00a0×\u00a0${purchase_unit})`
+    : base_unit
+}
 
 /** The goods on the account of an order's line, and those of them that its words name. */
 export function goodsOfOrdered({ account_id, description }: PurchaseOrderLine, items: Item[]) {

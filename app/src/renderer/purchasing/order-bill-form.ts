@@ -75,7 +75,7 @@ export async function orderBillForm(opened: PurchaseOrderView): Promise<void> {
   const unit = {
     head: 'Unit',
     class: 'dim',
-    cell: ({ now }: Billed) => live(() => unitOf(now.itemCode, items)),
+    cell: ({ now }: Billed) => live(() => unitOf(now, items)),
     total: '',
   }
   const total = () => sumOf(billed, ({ now }) => now.amount.valueIfAny ?? 0)

@@ -74,7 +74,7 @@ function newLine(goods: Item[], account: string | null) {
       disabled: () => Boolean(itemCode?.valueIfAny),
     }),
     qty: quantityField('Qty', 1000),
-    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', () => unitOf(itemCode, goods)) : null,
+    unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', (): string => unitOf(line, goods)) : null,
     unitPrice: amountField('Each', null, { placeholder: '0.00', least: 0 }),
     amount: reckoned('Amount', (): string => money(amountOf(line))),
   }
