@@ -498,6 +498,11 @@ test('a payout is asked about at its row, and tells who has paid out those of wh
   expect(balances()).toEqual([236_400, 0, -239_100, 0, 2700])
 })
 
+test('several payments that come to just the sum are likelier than one that is a little more', () => {
+  finishWith([...WEEK, ['2026-03-08', 'Takings', 75_500]], [['2026-03-09', 'CASH PAID IN', 75_000]])
+  expect(askedAbout().map(({ entries }) => entries.length)).toEqual([5])
+})
+
 test('what was counted once is two payments again when its row is put back and posted', () => {
   finishWith([['2026-03-03', 'Takings', 31_710]], [['2026-03-05', 'SUMUP PAYMENTS PID 551', 31_174]])
   const asBefore = balances()
