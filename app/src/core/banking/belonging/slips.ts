@@ -73,9 +73,7 @@ function payoutsOf(held: HeldMoney[], kept: number[], { amount, date, descriptio
   return [...new Set(recent.map(({ method }) => method))].flatMap((way) => {
     const own = recent.filter((payment) => payment.method === way || payment.amount < 0)
     const able = daysInARow(own).filter((payments) => keptOf(payments) > 0 && keptOf(payments) <= KEPT_MAX)
-    // What has waited longest comes first.
-    const oldest = able.filter(([first]) => first === own[0])
-    return (oldest.length ? oldest : able).map((payments) => {
+    return able.map((payments) => {
       const slip = asOne(payments)
       const apart = Math.min(...kept.map((each) => Math.abs(each - keptOf(payments))))
       return { ...slip, name: `${slip.name}, less a fee`, tells: said / (1 + apart / DIFFERS) }

@@ -125,7 +125,7 @@ function byDays(thing: Counterpart, movement: Movement): number {
   if (isNamelessCheque(movement) || (days > SHOWN_DAYS && isNumberIn(thing, movement)))
     return 20 * fading(days - CASHED_DAYS, 20)
   if (days < 0) return days >= -DAYS_APART ? 42 : isSomebody ? 20 : 7
-  return days > MONTH_DAYS ? 0 : 100 * fading(days - SHOWN_DAYS, 4)
+  return days > MONTH_DAYS ? 0 : 100 * fading(days - SHOWN_DAYS, 1)
 }
 
 /** After a month, the same sum is surely the next payment. */
