@@ -54,25 +54,30 @@ const CARRY_OUT: Record<Step['does'], (shelf: Shelf, step: Step) => void> = {
   },
 }
 
-/**
- * What movements did, in the order in which it happened. A document that is typed again unchanged stands where the void one did,
- * so that nothing else of that day changes.
- */
+/** What movements did, in the order in which it happened. */
 export function stepsOf(moves: CostedMove[]): Step[] {
+  const documents = [...groupedBy(moves, documentOf).values()]
+  const steps = documents.map(stepsOfDocument)
+  if (steps.some((each) => !each.length)) replaceVoid(documents, steps)
+  return steps.flat().sort((one, other) => byDay(one.move, other.move, one.place - other.place))
+}
+
+/**
+ * Lets a document that was typed again unchanged stand where the void one did, so that nothing else of that day changes.
+ */
+function replaceVoid(documents: Group<CostedMove>[], steps: Step[][]): void {
   const left = new Map<string, { place: number; voidId: number }>()
-  const steps = [...groupedBy(moves, documentOf).values()].flatMap((document) => {
+  for (const [nth, document] of documents.entries()) {
     const [first] = document
-    const reversal = document.find(({ qty_milli }) => qty_milli * first.qty_milli < 0)
-    const steps = stepsOfDocument(document)
     const name = likenessOf(document)
     const before = left.get(name)
     const isAgain = before !== undefined && before.voidId < first.id
     const place = isAgain ? before.place : first.id
     if (isAgain) left.delete(name)
-    if (reversal && !steps.length) left.set(name, { place, voidId: reversal.id })
-    return steps.map((step) => (step.does === 'return' ? step : { ...step, place }))
-  })
-  return steps.sort((one, other) => byDay(one.move, other.move, one.place - other.place))
+    const reversal = document.find(({ qty_milli }) => qty_milli * first.qty_milli < 0)
+    if (reversal && !steps[nth]?.length) left.set(name, { place, voidId: reversal.id })
+    for (const step of steps[nth] ?? []) if (step.does !== 'return') step.place = place
+  }
 }
 
 /** What a document has in common with one that is typed again unchanged. */
