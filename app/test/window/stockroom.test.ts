@@ -282,6 +282,20 @@ test('malt that was counted before its bill came is there once, whoever enters t
     [13, 3600],
   ])
 
+  // Whoever presses Enter once more on a later bill has bought others.
+  await count(20, 'HOPS')
+  await press('Control+B')
+  await fill('Vendor', 'Maltings')
+  await fill('Bill date', addDays(date, 1) as string)
+  await fill('Item', 'HOPS')
+  await fill('Qty', '2')
+  await fill('Amount', '8')
+  await click('Enter into the books')
+  await sees('Are these the same goods?')
+  await press('Enter')
+  await hides('Their invoice number')
+  expect((await there('HOPS'))[0]).toBe(22)
+
   await count(80)
   const lines = [{ itemCode: 'MALT', qty: 30_000, amount: 6300 }]
   await ask('bills:create', { vendorId, billDate: date, lines, enter: true })
