@@ -321,8 +321,8 @@ test.each(METHODS)(
     setCostMethod(db, { itemCode: 'MALT', method })
     const count = (day: number, units: number, unitCost: number | null = null) =>
       adjustStock(db, { itemCode: 'MALT', countedMilli: units * 1000, unitCost, date: dayOf(day), reason: 'Counted' })
-    count(1, 100, 100)
-    buy(db, 'MALT', 2, 100, 10_000, false)
+    count(1, 500, 100)
+    sell(db, 'MALT', 2, [300])
     // Of 500 whose bill is late, 492 are there.
     count(31, 692)
     buy(db, 'MALT', 33, 1000, 100_000, false)
@@ -333,11 +333,11 @@ test.each(METHODS)(
     voidBill(db, enter(), { date: dayOf(28) })
     expect([asked(), figures()]).toEqual(before)
     enter()
-    expect([before[0], asked(), figures()]).toEqual([[492_000], [], [[692, 69_200], [1692, 169_200], 800]])
+    expect([before[0], asked(), figures()]).toEqual([[492_000], [], [[692, 69_200], [1692, 169_200], 30_800]])
   },
 )
 
-test('nobody is asked whether a bill brought what was counted if they have said so, or if only the last count had missed it', () => {
+test('what a count finds again that only the last one had missed is not taken for the goods of a bill or a build', () => {
   const db = openShop('KEG')
   const count = (day: number, units: number) =>
     adjustStock(db, {
@@ -348,10 +348,7 @@ test('nobody is asked whether a bill brought what was counted if they have said 
       reason: 'Counted',
     })
   count(1, 50)
-  const wrong = buy(db, 'KEG', 2, 10, 41_000, false)
-  voidBill(db, wrong, { date: dayOf(2) })
-  expect(openCounts(db, { items: ['KEG'], date: dayOf(2) })).toEqual([])
-  buy(db, 'KEG', 2, 10, 41_000)
+  buy(db, 'KEG', 2, 10, 41_000, false)
   count(31, 43)
   // The invoice for these 17 is typed late, and takes them off again.
   sell(db, 'KEG', 29, [17])
