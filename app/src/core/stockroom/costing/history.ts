@@ -2,8 +2,10 @@
  * Reads what was on an item's shelf when a month began, and what has moved since. The books say it: its quantity and value are
  * their sums, and its layers are what came in last. So a late paper needs no more than the months that follow it.
  */
+import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type Books, row, rows, value } from '../../ledger/books'
+import { FIRST_DATE } from '../../ledger/ranges'
 import { type CostedMove, lastMoveId } from '../moves'
 import { costMethodOf } from '../tracking'
 import type { Layer, Shelf, Taken } from './layers'
@@ -17,15 +19,24 @@ export interface History {
   wasAverage: WasAverage
 }
 
+/** What became void later is worked out again as far back as this: until the books of a year are closed, all of it. */
+const FURTHEST_BACK_DAYS = 430
+
 /** An item's history since the month of a day. If something of an earlier month became void since, it begins with that one. */
-export function historySince(db: Books, itemId: number, day: string): History {
+export function historySince(
+  db: Books,
+  itemId: number,
+  day: string,
+  earliest = addDays(day, -FURTHEST_BACK_DAYS) ?? FIRST_DATE,
+): History {
   const from = `${monthOf(day)}-01`
-  const origin = originOf(db, itemId, from)
-  if (origin !== null && origin < from) return historySince(db, itemId, origin)
+  const origin = originOf(db, itemId, { from })
+  if (origin !== null && origin < from && origin >= earliest) return historySince(db, itemId, origin, earliest)
   const wasAverage = methodsOf(db, itemId)
   const moves = movesOf(db, itemId, from)
-  const first = shelfBefore(db, itemId, from, wasAverage(moves[0]?.id ?? Number.MAX_SAFE_INTEGER))
-  if (typeof first === 'string') return historySince(db, itemId, first)
+  const isAverage = wasAverage(moves[0]?.id ?? Number.MAX_SAFE_INTEGER)
+  const first = shelfBefore(db, itemId, from, { isAverage, earliest })
+  if (typeof first === 'string') return historySince(db, itemId, first, earliest)
   return {
     shelf: () => ({ ...first, layers: [...first.layers], missing: first.missing.map(copyOf) }),
     moves,
@@ -46,22 +57,31 @@ export const movesOf = (db: Books, itemId: number, from: string): CostedMove[] =
     from,
   )
 
-/** The first day of what was reversed, or has got another cost, since a day. */
-const originOf = (db: Books, itemId: number, from: string): string | null =>
+/** The first day of what was reversed, or has got another cost, since a day, or by what was written after a movement. */
+export const originOf = (
+  db: Books,
+  itemId: number,
+  { from, after = 0 }: { from: string; after?: number },
+): string | null =>
   value(
     db,
     `SELECT MIN(o.moved_on) FROM stock_moves m CROSS JOIN stock_moves o
        ON o.invoice_id = m.invoice_id OR o.bill_id = m.bill_id OR o.build_id = m.build_id OR o.id = m.takes_back
-     WHERE m.item_id = @itemId AND m.moved_on >= @from AND +o.item_id = @itemId
+     WHERE m.item_id = @itemId AND m.moved_on >= @from AND m.id > @after AND +o.item_id = @itemId
        AND (m.kind = 'return' OR m.build_id IS NOT NULL OR m.takes_back IS NOT NULL)`,
-    { itemId, from },
+    { itemId, from, after },
   )
 
 /**
  * What was there before a day. None of it became void later. At the average, the books say it. Otherwise what is left came in
  * last, and what is missing went out last. If that depends on an earlier month, this gives a day of that one.
  */
-function shelfBefore(db: Books, itemId: number, day: string, isAverage: boolean): Shelf | string {
+function shelfBefore(
+  db: Books,
+  itemId: number,
+  day: string,
+  { isAverage, earliest }: { isAverage: boolean; earliest: string },
+): Shelf | string {
   const { qty, cents } = sumsBefore(db, itemId, day)
   const shelf: Shelf = { isAverage, layers: [], used: 0, missing: [] }
   const whole = { on: '', moveId: 0, qty, value: cents }
@@ -73,8 +93,9 @@ function shelfBefore(db: Books, itemId: number, day: string, isAverage: boolean)
   for (const { move, qty: moved, value, cost } of lastSteps(db, itemId, day, Math.sign(qty))) {
     if (qty < 0 && cost?.back) continue
     // Goods that a count has found, or that came back, cost what others did.
-    if (qty > 0 && cost) return cost.first.moved_on
-    const isFirst = moved >= restMilli || (qty > 0 && mixed && byDay(move, mixed) <= 0)
+    const origin = qty > 0 && cost ? cost.first.moved_on : null
+    if (origin !== null && origin >= earliest) return origin
+    const isFirst = origin !== null || moved >= restMilli || (qty > 0 && mixed && byDay(move, mixed) <= 0)
     const part = isFirst ? { qty: restMilli, value: restCents } : { qty: moved, value: qty > 0 ? value : 0 }
     if (qty > 0) shelf.layers.unshift({ on: move.moved_on, moveId: move.id, ...part })
     else shelf.missing.unshift({ ...missingOf(part), by: cost })
