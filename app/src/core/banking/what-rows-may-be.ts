@@ -101,7 +101,10 @@ function heldIn({ amount }: Movement, held: Weighed['money']['held']): Counterpa
 /** So many things are found at once. */
 const FOUND_MAX = 30
 
-/** What has each typed word in its name, its sum or its day. The nearest to the sum of the row come first. */
+/**
+ * What has each typed word in its name, its sum or its day. All of one party that come to the sum of the row are first, and then
+ * what is nearest to it.
+ */
 export function findForRow(db: Books, { typed, ...asked }: Asked & { typed: string }): Known[] {
   const row = movementOf(db, asked)
   if (!row) return []
@@ -115,12 +118,10 @@ export function findForRow(db: Books, { typed, ...asked }: Asked & { typed: stri
     const said = isAble ? `${nameOf(thing)} ${plainMoney(Math.abs(thing.amount))} ${thing.day}`.toLowerCase() : ''
     return isAble && words.every((word) => said.includes(word))
   })
-  return knownAs(
-    things.sort((one, other) => apart(one) - apart(other)),
-    row,
-    money,
-    FOUND_MAX,
-  )
+  const owed = money.owed.filter((thing) => things.includes(thing) && isOwedBy(thing, row))
+  const isOnes = new Set(owed.map(({ party }) => party)).size === 1
+  const nearest = things.sort((one, other) => apart(one) - apart(other))
+  return knownAs([...(isOnes ? together(owed, row.amount) : []), ...nearest], row, money, FOUND_MAX)
 }
 
 function movementOf(db: Books, { rowId, amount }: Asked): Movement | undefined {
