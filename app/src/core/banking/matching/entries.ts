@@ -42,6 +42,10 @@ export const settledBy = (e: string): string => `(
     WHERE p.entry_id = ${e}.id OR p.id IN (
       SELECT payment_id FROM deposits d JOIN deposit_lines ON deposit_id = d.id WHERE d.entry_id = ${e}.id)))`
 
+/** All that `Booked` has of an entry `e` and its line `l`, in SQL, but the amount. */
+export const BOOKED = `e.id, l.account_id AS accountId, l.dated AS date, e.memo AS description,
+  ${settledBy('e')} AS settled, ${tickedBy('e.id', 'l.account_id')} AS until`
+
 interface Entry extends Counterpart {
   /** The date of what it has settled, or of the last invoice on a slip; null for other entries. */
   owedSince: string | null

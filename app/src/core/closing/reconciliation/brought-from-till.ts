@@ -3,18 +3,15 @@
  * came into the till.
  */
 import { isBrought } from '../../banking/matching/merchant-words'
+import type { Recorded } from '../../banking/matching/payments'
 import { type Till, takingsIn, tillsOf } from '../../banking/tills'
 import { type Books, rows } from '../../ledger/books'
 
-export interface Brought {
-  entryId: number
-  date: string
-  memo: string
-  amount: number
+interface Brought extends Recorded {
   till: Till
 }
 
-interface Income extends Omit<Brought, 'till'> {
+interface Income extends Recorded {
   accountId: number
   description: string
 }

@@ -1,8 +1,9 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
-import type { Moved } from '../../banking/booked-twice/payments'
+
 import { lastFor } from '../../banking/matching/adding-up'
 import { words } from '../../banking/matching/merchant-words'
 import { dayNumber } from '../../banking/matching/movements'
+import type { Moved } from '../../banking/matching/payments'
 import { type Books, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 
