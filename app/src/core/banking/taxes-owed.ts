@@ -7,7 +7,7 @@ import { groupedBy } from '../grouping'
 import { listFrom } from '../input'
 import type { AccountRow } from '../ledger/accounts'
 import { type Books, rows, transact } from '../ledger/books'
-import { correctEntry, existingEntry } from '../ledger/journal'
+import { correctEntry, existingEntry, lineAgain } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { mendingDay } from '../ledger/open-period'
 import { accountIfAny } from '../ledger/own-accounts'
@@ -148,13 +148,7 @@ export const settleTaxes = (db: Books, { payments }: SettledTaxes, isOnlyPay = f
         date: mendingDay(db, entry_date),
         lines: lines.map((line) => {
           const code = accounts.get(line.id)
-          return {
-            ...(code ? { code } : { accountId: line.account_id }),
-            debit: line.debit_cents,
-            credit: line.credit_cents,
-            memo: line.memo,
-            classId: line.class_id,
-          }
+          return { ...lineAgain(line), ...(code && { accountId: null, code }) }
         }),
       })
     }

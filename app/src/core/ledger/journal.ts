@@ -263,17 +263,16 @@ function checkOwnPeriod(db: Books, { id, entry_date }: EntryRow): void {
 
 /** An entry's lines with their sides exchanged. */
 export const mirrored = ({ lines }: EntryView): LineRequest[] =>
-  requested(lines).map(({ debit, credit, ...line }) => ({ ...line, debit: credit, credit: debit }))
+  lines.map(lineAgain).map(({ debit, credit, ...line }) => ({ ...line, debit: credit, credit: debit }))
 
-/** The lines of an entry, as they would be posted again. */
-const requested = (lines: EntryLine[]): LineRequest[] =>
-  lines.map((line) => ({
-    accountId: line.account_id,
-    debit: line.debit_cents,
-    credit: line.credit_cents,
-    memo: line.memo,
-    classId: line.class_id,
-  }))
+/** A line of an entry, as it would be posted again. */
+export const lineAgain = (line: EntryLine): LineRequest => ({
+  accountId: line.account_id,
+  debit: line.debit_cents,
+  credit: line.credit_cents,
+  memo: line.memo,
+  classId: line.class_id,
+})
 
 export interface Correction extends Reversal {
   lines: LineRequest[]
@@ -316,7 +315,7 @@ export function correctEntry(
 export const postOnDay = (db: Books, id: number, date: string): number =>
   transact(db, () => {
     const { entry_date: reverseOn, replaces, ...entry } = existingEntry(db, id)
-    const lines = requested(entry.lines)
+    const lines = entry.lines.map(lineAgain)
     const { replacementId } = correctEntry(
       db,
       id,

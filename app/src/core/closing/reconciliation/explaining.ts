@@ -6,7 +6,7 @@ import { takeBackEntry } from '../../banking/taking-back'
 import { idFrom, listFrom, ownValue } from '../../input'
 import { accountById } from '../../ledger/accounts'
 import { type Books, change, insert, row, type Steps, transact, value } from '../../ledger/books'
-import { correctEntry, existingEntry, reversalOf } from '../../ledger/journal'
+import { correctEntry, existingEntry, lineAgain, reversalOf } from '../../ledger/journal'
 import { sumOf } from '../../ledger/money'
 import { firstOpenDay } from '../../ledger/open-period'
 import { accountFor } from '../../ledger/own-accounts'
@@ -113,9 +113,9 @@ function accountForRest(db: Books, { entryId, amount }: Recorded, rest: number):
 function takeFrom(db: Books, tillId: number, { entryId }: Recorded): number[] {
   const entry = existingEntry(db, entryId)
   const own = value<number>(db, 'SELECT account_id FROM bank_rows WHERE entry_id = ?', entryId)
-  const lines = entry.lines.map(({ account_id, debit_cents: debit, credit_cents: credit, memo }) => ({
-    ...{ debit, credit, memo },
-    accountId: account_id === own ? own : tillId,
+  const lines = entry.lines.map((line) => ({
+    ...lineAgain(line),
+    accountId: line.account_id === own ? own : tillId,
   }))
   const { reversalId, replacementId } = correctEntry(db, entryId, { date: firstOpenDay(db, entry.entry_date), lines })
   return [reversalId, replacementId]
