@@ -58,7 +58,7 @@ const meantBy = (cents: number, difference: number): number | undefined =>
   transpositions(cents).find((swapped) => Math.abs(Math.abs(cents) - swapped) === Math.abs(difference))
 
 /** All numbers that result from swapping two neighbouring digits of a number. */
-export function transpositions(number: number): number[] {
+function transpositions(number: number): number[] {
   const digits = String(Math.abs(number))
   const swapped = [...digits].flatMap((digit, at) => {
     const next = digits[at + 1]
