@@ -468,6 +468,17 @@ test.each([
   expect(balances()).toEqual([272_845, 0, -274_765, 0, 1920])
 })
 
+test('takings of each day are found in its own payout by their usual fee, though other days come nearer to the sum', () => {
+  const takings = [65_000, 33_000, 33_200, 32_600, 33_900, 33_300]
+  const typed = takings.map((cents, at): Moved => [`2026-03-0${at + 3}`, 'Takings', cents])
+  const paid = takings.map(
+    (cents, at): Moved => [`2026-03-${`${at + 6}`.padStart(2, '0')}`, `CARDPAY ${at}`, cents * 0.98],
+  )
+  finishWith(typed, paid)
+  const found = askedAbout().map(({ entries, shown }) => [...entries, ...shown].map(({ date }) => date))
+  expect(found).toEqual(typed.map(([date], at) => [date, paid[at]?.[0]]))
+})
+
 test('a payout is asked about at its row, and tells who has paid out those of which a day was not typed', () => {
   const days = ['03', '04', '05', '10', '11', '12', '17', '18', '19', '24', '25'].map(
     (day): Moved => [`2026-03-${day}`, 'Takings', 20_000],
