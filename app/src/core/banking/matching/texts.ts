@@ -3,7 +3,7 @@ import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { remembering } from '../../remembering'
 import { settledBy } from './entries'
-import { CHEQUE, isBrought, namesSaid, partsOf, wordsAmong } from './merchant-words'
+import { CHEQUE, isBrought, lettersAmong, namesSaid, partsOf } from './merchant-words'
 import type { Movement } from './movements'
 import { areOf, namedBy, type Said, SURELY } from './names'
 import { type Parties, type Party, partiesOf } from './parties'
@@ -58,8 +58,7 @@ interface Parts extends Said {
 /** The texts that wait come again at each look. */
 const takenApart = remembering((text): Parts => {
   const parts = partsOf(text)
-  const letters = wordsAmong(parts).filter((word) => !/\d/.test(word))
-  return { said: namesSaid(text), whole: ` ${parts.join(' ')} `, letters: letters.join(' ') }
+  return { said: namesSaid(text), whole: ` ${parts.join(' ')} `, letters: lettersAmong(parts) }
 })
 
 /**

@@ -1,7 +1,7 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
 
 import { lastFor } from '../../banking/matching/adding-up'
-import { words } from '../../banking/matching/merchant-words'
+import { lettersAmong, partsOf } from '../../banking/matching/merchant-words'
 import { dayNumber } from '../../banking/matching/movements'
 import type { Moved } from '../../banking/matching/payments'
 import { type Books, rows } from '../../ledger/books'
@@ -53,10 +53,7 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string
 const amountOf = ({ amount }: Moved): number => amount
 
 /** The words that come with all that somebody pays. */
-const payerOf = ({ description }: Pick<Moved, 'description'>): string =>
-  words(description)
-    .filter((word) => !/\d/.test(word))
-    .join(' ')
+const payerOf = ({ description }: Pick<Moved, 'description'>): string => lettersAmong(partsOf(description))
 
 const PAYOUTS_READ = 50
 
