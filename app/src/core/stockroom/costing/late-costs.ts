@@ -46,7 +46,7 @@ export function settlingCosts(db: Books, itemIds: Iterable<number>, because: str
  */
 function changesByMonth(db: Books, itemId: number, since: number): { date: string; changes: Change[] }[] {
   const day = value<string>(db, 'SELECT MIN(moved_on) FROM stock_moves WHERE id > ? AND +item_id = ?', since, itemId)
-  if (day === null) return []
+  if (day === null || areLastSales(db, { itemId, since, day })) return []
   // What these movements make void is worked out again, however old it is.
   const origin = originOf(db, itemId, { from: day, after: since })
   const history = historySince(db, itemId, origin !== null && origin < day ? origin : day)
@@ -63,6 +63,19 @@ function changesByMonth(db: Books, itemId: number, since: number): { date: strin
     return { date: [`${month}-01`, ...days].reduce(laterOf, day), changes }
   })
 }
+
+/**
+ * Whether nothing but sales was written, and nothing moved on a later day. They change no cost but their own, unless one takes
+ * the place of another that became void on that day.
+ */
+const areLastSales = (db: Books, latest: { itemId: number; since: number; day: string }): boolean =>
+  value(
+    db,
+    `SELECT EXISTS (SELECT 1 FROM stock_moves WHERE id > @since AND +item_id = @itemId AND kind <> 'sale')
+       OR EXISTS (SELECT 1 FROM stock_moves 
+         WHERE item_id = @itemId AND moved_on >= @day AND (moved_on > @day OR kind = 'return'))`,
+    latest,
+  ) === 0
 
 /** What the latest movements have changed by the end of a month, beyond what they say themselves. */
 function changesThrough(history: History, month: string, since: number): Map<number, Change> {
