@@ -97,7 +97,11 @@ test('an invoice is paid on its link, and the money is in the books once, less t
 
 test('a payment bears the day that it was here', async () => {
   vi.stubEnv('TZ', 'Pacific/Auckland')
-  onTestFinished(() => void vi.unstubAllEnvs())
+  onTestFinished(() => {
+    // On Windows, a zone stays when its variable is gone.
+    vi.stubEnv('TZ', 'UTC')
+    vi.unstubAllEnvs()
+  })
   const { linkId } = await createLink(db, { invoiceId: invoice() }, by)
   account.visit(linkId, { paysAt: '2026-10-05' })
   expect((await checkPayments(db, {}, by)).payments).toMatchObject([{ paidOn: '2026-10-06' }])
