@@ -571,3 +571,24 @@ test('what no statement shows in time is asked about, but neither a cheque nor a
   atOnce(db, explainUnshown(db, { reconciliationId: april, asked: both, is: 'right' }))
   expect(asked()).toEqual([])
 })
+
+test('takings of which a statement has a part stay as they are, and so does cash that is in a till', () => {
+  const takings = (on: string) =>
+    postEntry(db, {
+      date: '2026-03-03',
+      memo: `Takings ${on}`,
+      lines: [
+        { code: on, debit: 10_000, memo: 'cash' },
+        { code: '1000', debit: 20_000, memo: 'card' },
+        { code: '4000', credit: 30_000 },
+      ],
+    })
+  takings('1000')
+  takings('1010')
+  const id = start(10_000)
+  tick(id, 0)
+  finalizeReconciliation(db, id)
+  expect(askedAbout()).toMatchObject([{ entries: [{ memo: 'Takings 1010', amount: 20_000 }] }])
+  expect(() => answer('mistake')).toThrow('has money on 1010')
+  expect(balances()).toEqual([50_000, 10_000, -60_000, 0, 0])
+})
