@@ -16,6 +16,8 @@ interface Press {
 }
 
 let first: Press | undefined
+/** Whether the last press was ignored. The click that ends a press of the mouse may come long after its beginning. */
+let isIgnored = false
 
 /** For a press that was answered with a question, while all else has stayed as it was. */
 export function ignoreSecondPress(): void {
@@ -30,7 +32,9 @@ export function wireDoublePress(): void {
 
 function judge(event: MouseEvent | KeyboardEvent): void {
   const pressed = event.target as Element
-  if (first && isSecond(event, first.event) && hasChanged(first, pressed)) {
+  const isEndOfIgnored = isIgnored && event.type === 'click'
+  isIgnored = isEndOfIgnored || Boolean(first && isSecond(event, first.event) && hasChanged(first, pressed))
+  if (isIgnored) {
     event.preventDefault()
     event.stopImmediatePropagation()
   } else first = { event, pressed, layer: uppermost(), hasAsked: false }
