@@ -64,6 +64,15 @@ export const isMatched = (entryId: string): string =>
 export const isMatchedWithOthers = (entryId: string): string =>
   `EXISTS (SELECT 1 FROM matched_entries WHERE entry_id = ${entryId})`
 
+/** The same for one account, given by its id: of a transfer, the bank tells on both. */
+export const isMatchedOn = (entryId: string, accountId: string): string => `(
+  EXISTS (SELECT 1 FROM bank_rows WHERE entry_id = ${entryId} AND +account_id = ${accountId})
+  OR ${isMatchedWithOthersOn(entryId, accountId)})`
+
+export const isMatchedWithOthersOn = (entryId: string, accountId: string): string => `EXISTS (
+  SELECT 1 FROM matched_entries m CROSS JOIN bank_rows told ON told.id = m.row_id
+  WHERE m.entry_id = ${entryId} AND told.account_id = ${accountId})`
+
 /** SQL for whether the bank has changed the amount of a row `r` after it was in the books. */
 export const isCorrected = (r: string): string =>
   `(${r}.id IN (SELECT corrects_row_id FROM bank_rows WHERE corrects_row_id IS NOT NULL))`

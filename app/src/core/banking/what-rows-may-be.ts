@@ -5,7 +5,7 @@
 import { compareDates } from '../dates'
 import type { Books } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
-import { isMatched } from './bank-rows'
+import { isMatchedOn } from './bank-rows'
 import { asOne, isForSlip, type Weighed, weighedAtOnce } from './belonging/belonging'
 import { FEE_MAX, lastFor, severalOf } from './matching/adding-up'
 import { type Counterpart, isLeft, thingsIn } from './matching/counterparts'
@@ -169,7 +169,7 @@ const untold = (db: Books, { accountId, date, amount }: Movement, share: number,
   movedBy(
     db,
     // The index of an account's lines has their amounts as they are written here.
-    `l.account_id = @accountId AND NOT ${isMatched('e.id')} AND e.id IN (
+    `l.account_id = @accountId AND NOT ${isMatchedOn('e.id', '@accountId')} AND e.id IN (
        SELECT entry_id FROM journal_lines WHERE id IN (
          SELECT id FROM journal_lines
          WHERE account_id = @accountId AND dated BETWEEN @first AND @last
