@@ -23,7 +23,9 @@ export function followMended(db: Books, mendingId: number): void {
       db,
       `SELECT * FROM bank_rows r
        WHERE same_row_id IS NULL AND ${tellsOf('r', '@mendingId')}
-         AND NOT EXISTS (SELECT 1 FROM journal_lines WHERE entry_id = @mendingId AND account_id = r.account_id)`,
+         AND account_id NOT IN (SELECT account_id FROM journal_lines WHERE entry_id = @mendingId)
+         AND account_id IN (
+           SELECT account_id FROM journal_lines JOIN journal_entries e ON entry_id = replaces WHERE e.id = @mendingId)`,
       { mendingId },
     ),
   ]

@@ -63,10 +63,10 @@ function checkBank(
 }
 
 /**
- * Follows the voiding of a slip: what the bank took back from it had never gone there. Returns how many payments that
- * were. They do not wait to be banked again.
+ * Follows the voiding of a slip: what the bank took back from it had never gone there. Such payments do not wait to be
+ * banked again.
  */
-export function forgetBounces(db: Books, depositId: number, { date, memo }: Voiding): number {
+export function forgetBounces(db: Books, depositId: number, { date, memo }: Voiding): void {
   const bounced = rows<{ entryId: number; day: string }>(
     db,
     `SELECT e.id AS entryId, entry_date AS day
@@ -77,5 +77,4 @@ export function forgetBounces(db: Books, depositId: number, { date, memo }: Void
   for (const { entryId, day } of bounced) {
     if (reversalOf(db, entryId) === null) reverseEntry(db, entryId, { date: laterOf(date, day), memo })
   }
-  return bounced.length
 }

@@ -163,7 +163,7 @@ function readOther(db: Books, other: OtherMoney, bank: AccountRow, name: string)
 
 /**
  * Voids a deposit, on its own date if none is given. Its payments then wait to be banked again, but for those that have
- * bounced.
+ * bounced, or were recorded with it from a row of the bank.
  */
 export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions = {}) {
   const deposit = existingDeposit(db, id)
@@ -175,11 +175,12 @@ export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions
     memo: `Deposit of ${plainMoney(deposit.total)} voided: ${why}`,
   }
   return transact(db, () => {
-    const bounced = forgetBounces(db, deposit.id, voiding)
+    forgetBounces(db, deposit.id, voiding)
+    // If its payments were recorded from the same row of the bank, they are taken back as soon as its entry is.
+    change(db, 'UPDATE deposit_lines SET voided = 1 WHERE deposit_id = ?', deposit.id)
     const voidEntry = voidDocument(db, 'deposits', deposit, voiding) as number
     update(db, 'deposits', deposit.id, { void_entry_id: voidEntry, void_reason: why })
-    change(db, 'UPDATE deposit_lines SET voided = 1 WHERE deposit_id = ?', deposit.id)
-    const banked = deposit.lines.filter(({ payment_id }) => payment_id !== null).length
-    return { depositId: deposit.id, voidEntry, released: banked - bounced }
+    const banked = deposit.lines.flatMap(({ payment_id }) => payment_id ?? [])
+    return { depositId: deposit.id, voidEntry, released: waitingAmong(db, banked).length }
   })
 }
