@@ -141,6 +141,21 @@ function sumsBefore(db: Books, itemId: number, day: string): Sums {
   return now
 }
 
+/** The quantity and the value of an item after all its movements, and the day of the last one. */
+export function sumsNow(db: Books, itemId: number): Pick<Sums, 'qty' | 'cents'> & { lastOn: string } {
+  const lastOn = value<string>(db, 'SELECT MAX(moved_on) FROM stock_moves WHERE item_id = ?', itemId) ?? FIRST_DATE
+  const month = `${monthOf(lastOn)}-01`
+  const { qty, cents } = sumsBefore(db, itemId, month)
+  const since = row<Pick<Sums, 'qty' | 'cents'>>(
+    db,
+    `SELECT IFNULL(SUM(qty_milli), 0) AS qty, IFNULL(SUM(value_cents), 0) AS cents
+     FROM stock_moves WHERE item_id = ? AND moved_on >= ?`,
+    itemId,
+    month,
+  )
+  return { qty: qty + (since?.qty ?? 0), cents: cents + (since?.cents ?? 0), lastOn }
+}
+
 const missingOf = ({ qty, value }: Pick<Layer, 'qty' | 'value'>): Omit<Taken, 'by'> => {
   return { qty, cents: 0, missingMilli: qty, missingCents: 0 - value, from: [] }
 }
