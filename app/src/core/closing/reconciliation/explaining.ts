@@ -2,8 +2,9 @@
 import { type BankRow, existingBankRow } from '../../banking/bank-rows'
 import { keepBoth, recordInstead } from '../../banking/booked-twice/answering'
 import { FEE_MAX } from '../../banking/matching/adding-up'
-import { movedBy, type Recorded } from '../../banking/matching/payments'
+import type { Recorded } from '../../banking/matching/payments'
 import { restoreBankRow, takeBackEntry } from '../../banking/taking-back'
+import { tillsOf } from '../../banking/tills'
 import { idFrom, listFrom, ownValue } from '../../input'
 import { accountById } from '../../ledger/accounts'
 import { type Books, change, insert, row, rows, type Steps, transact, value } from '../../ledger/books'
@@ -63,13 +64,14 @@ const EXPLAIN: Record<Explained['is'], (db: Books, statement: ReconciliationRow,
 
 /** A day's takings may also have cash in a till. That came in, whatever the bank has shown. */
 function refuseOtherMoney(db: Books, { account_id }: ReconciliationRow, { entryId, memo, amount }: Recorded): void {
-  const other = movedBy(db, 'e.id = @entryId', { entryId }).find(
-    (moved) => moved.accountId !== account_id && moved.amount > 0 === amount > 0,
+  const entry = existingEntry(db, entryId)
+  const till = tillsOf(db).find(
+    ({ id }) =>
+      id !== account_id && entry.lines.some((line) => line.account_id === id && line.debit_cents > 0 === amount > 0),
   )
-  if (!other || !standsAlone(existingEntry(db, entryId))) return
-  const { code, name } = accountById(db, other.accountId) ?? {}
+  if (!till || !standsAlone(entry)) return
   throw new Error(
-    `“${memo || 'no memo'}” has money on ${code} ${name} too. Open it in the journal, press “Correct”, and leave out only what was a mistake.`,
+    `“${memo || 'no memo'}” has money on ${till.code} ${till.name} too. Open it in the journal, press “Correct”, and leave out only what was a mistake.`,
   )
 }
 
