@@ -515,6 +515,18 @@ test('several payments that come to just the sum are likelier than one that is a
   expect(askedAbout().map(({ entries }) => entries.length)).toEqual([5, 1])
 })
 
+test('what counts once is settled on its own account, also if the other side was reconciled since', () => {
+  const march = finishWith([['2026-03-01', 'Rent', -145_000]], [['2026-03-02', 'SO HARBOUR ESTATES', -147_500]])
+  const rent = start(147_500, { accountId: idOf('6600'), statementDate: '2026-04-15' })
+  tick(rent, 1)
+  finalizeReconciliation(db, rent)
+  answer('same')
+  expect([march, rent].map((id) => reconciliationStatus(db, id))).toMatchObject([
+    { balanced: true, unclearedCount: 0 },
+    { balanced: true, clearedCount: 1 },
+  ])
+})
+
 test('what was counted once is two payments again when its row is put back and posted, and the other may still come', () => {
   const id = finishWith([['2026-03-24', 'Miller Garden', 31_710]], [['2026-03-26', 'MILLER GARDEN', 31_174]])
   const asBefore = balances()
