@@ -9,7 +9,7 @@ import { findForRow } from '../../src/core/banking/what-rows-may-be'
 import { createCustomer } from '../../src/core/customers/customers'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
-import { correctEntry, existingEntry, postEntry } from '../../src/core/ledger/journal'
+import { correctEntry, existingEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { balanceThrough } from '../../src/core/ledger/totals'
 import { enterBill } from '../../src/core/purchasing/bill-entering'
@@ -18,6 +18,7 @@ import { type BillPaymentRow, existingBill } from '../../src/core/purchasing/bil
 import { voidBillPayment } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { voidDeposit } from '../../src/core/sales/depositing'
+import { existingDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { listInvoices } from '../../src/core/sales/invoices'
@@ -139,6 +140,10 @@ test('a row that is put back leaves nothing paid that was recorded from it, and 
 test.each<[string, (db: Books) => unknown]>([
   ['its slip is voided', (db) => voidDeposit(db, 1, { reason: 'Other people' })],
   [
+    'the entry of its slip is reversed in the journal',
+    (db) => reverseEntry(db, existingDeposit(db, 1).entry_id as number, { date: '2026-03-09' }),
+  ],
+  [
     'it is put back after the words of a payment were corrected',
     (db) => {
       const { id, entry_date: date, lines } = existingEntry(db, existingPayment(db, 1).entry_id as number)
@@ -172,6 +177,25 @@ test.each<[string, (db: Books) => unknown]>([
   expect(listInvoices(db).map(({ totals }) => totals.balance)).toEqual([7500, 7500])
   expect(rowsToReview(db)).toMatchObject([{ description: 'H DUNCAN', belongsTo: null }])
   expect(balanceThrough(db, bank, '2099-12-31')).toBe(0)
+})
+
+test('a slip that turns out to have gone to another bank keeps its payments, and the row waits again', () => {
+  const db = newBooks()
+  const [bank, savings] = ['1000', '1010'].map((code) => accountByCode(db, code)?.id ?? 0) as [number, number]
+  const customerId = createCustomer(db, { name: 'Ann Lee' })
+  issueInvoice(db, createInvoice(db, { customerId, issueDate: '2026-03-01', lines: [work(7500)] }))
+  const row = { date: '2026-03-09', description: 'SUMUP', reference: '', amount: 7300 }
+  commitImport(db, { accountId: bank, rows: [row], sourceName: 'march.csv' })
+  const others = [{ accountCode: '6100', amount: -200 }]
+  recordBankRow(db, { rowId: 1, parts: [{ kind: 'invoice', id: 1, amount: 7500 }], others })
+  const lines = [
+    { code: '1010', debit: 7300 },
+    { code: '6100', debit: 200 },
+    { code: '1100', credit: 7500 },
+  ]
+  correctEntry(db, existingDeposit(db, 1).entry_id as number, { date: '2026-03-09', lines })
+  expect([bank, savings].map((id) => balanceThrough(db, id, '2026-12-31'))).toEqual([0, 7300])
+  expect([importQueue(db).waiting, listInvoices(db)[0]?.totals.balance]).toEqual([1, 0])
 })
 
 test('a transfer of which one bank has told, with its fee, is still known when the other bank tells of it', () => {

@@ -39,17 +39,23 @@ export function takeBackEntry(db: Books, entryId: number): number {
 /**
  * Lets a row wait again with all its money. So what was recorded from it, such as the payments of two bills or a fee, is
  * taken back with it: a slip first, since it holds its payments. An entry that `stays` has been corrected, and has
- * moved other money since.
+ * moved other money since. So have the payments on it, if it is that of a slip.
  */
 export function takeBackRow(db: Books, row: BankRow, stays = 0): true {
   const recorded = rows<{ id: number }>(
     db,
-    `SELECT entry_id AS id FROM matched_entries WHERE row_id = ? AND is_recorded = 1
+    `SELECT entry_id AS id FROM matched_entries
+     WHERE row_id = @rowId AND is_recorded = 1 AND entry_id <> @stays AND entry_id NOT IN (
+       SELECT p.entry_id FROM deposits d JOIN deposit_lines ON deposit_id = d.id JOIN payments p ON p.id = payment_id
+       WHERE d.entry_id = @stays)
      ORDER BY entry_id IN (SELECT entry_id FROM deposits) DESC, entry_id DESC`,
-    row.id,
+    { rowId: row.id, stays },
   )
   waitAgain(db, row)
-  for (const { id } of recorded) if (id !== stays && standingFor(db, id) !== null) takeBackEntry(db, id)
+  // If somebody has reversed the entry of a slip in the journal, the slip still holds its payments.
+  const isLeft = (id: number) =>
+    standingFor(db, id) ?? value(db, "SELECT 1 FROM deposits WHERE entry_id = ? AND status = 'posted'", id)
+  for (const { id } of recorded) if (isLeft(id) !== null) takeBackEntry(db, id)
   return true
 }
 
