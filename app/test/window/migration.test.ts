@@ -143,6 +143,22 @@ test('the trial balance says of which day it is, and where no word tells what cu
     .toContainEqual(['Van', '2025-04-01', 'straight line', '9,000.00', '2,900.00', '6,100.00', expect.any(String)])
 })
 
+test('an account that only postings name is told of, since no list has its type to be checked', async ({ program }) => {
+  const { click, sees, answers, home } = program
+  await program.createCompany()
+  const postings = join(home, 'postings.iif')
+  const sold = 'TRNS\t3/2/2026\tChecking\t90\nSPL\t3/2/2026\tVouchers\t-90\nENDTRNS'
+  writeFileSync(postings, `!TRNS\tDATE\tACCNT\tAMOUNT\n!SPL\tDATE\tACCNT\tAMOUNT\n!ENDTRNS\n${sold}\n`)
+  answers.files = [postings]
+  await click('Chart of accounts')
+  await click('From QuickBooks')
+  await click('Choose…', 6)
+  await sees('postings.iif')
+  await click('Check these files')
+  await click('They are of that day')
+  await sees('"vouchers" has a balance but was not in the chart of accounts')
+})
+
 test('a company that was imported long ago is told once which postings go to other accounts now', async ({
   newProgram: program,
 }) => {
