@@ -59,6 +59,10 @@ export function takeBackRow(db: Books, row: BankRow, stays = 0): true {
   return true
 }
 
+/** Whether more than the row itself would be taken back with it. */
+export const hasRecorded = (db: Books, rowId: number): boolean =>
+  value(db, 'SELECT 1 FROM matched_entries WHERE row_id = ? AND is_recorded = 1', rowId) !== null
+
 export function restoreBankRow(db: Books, { rowId }: { rowId: number }): true {
   const row = existingBankRow(db, rowId)
   if (row.status !== 'ignored') throw new Error('Only a row that was set aside can be put back.')
