@@ -100,7 +100,7 @@ export const payroll = {
     (db, { path, ...answers }, text) => {
       const applied = applyPayroll(db, text, { ...answers, sourceName: basename(chosenPath(path)) }, isOnlyPay(db))
       const reportIds = applied.posted.map(({ entryId }) => entryId)
-      return { ...applied, taxesPaid: taxesPaidBefore(db, reportIds) }
+      return { ...applied, taxesPaid: taxesPaidBefore(db, reportIds, isOnlyPay(db)) }
     },
   ),
   'payroll:settleTaxes': onBooks((db, settled: SettledTaxes) => settleTaxes(db, settled, isOnlyPay(db))),

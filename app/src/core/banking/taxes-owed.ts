@@ -70,11 +70,14 @@ export interface PaidTaxes {
   owedOn: string
 }
 
-/** The payments of what new reports say is owed, where the books had them as an expense before. */
-export function taxesPaidBefore(db: Books, reportIds: number[]): PaidTaxes[] {
+/**
+ * The payments of what new reports say is owed, where the books had them as an expense before. With `isOnlyPay`, only
+ * those that `settleTaxes` then moves.
+ */
+export function taxesPaidBefore(db: Books, reportIds: number[], isOnlyPay = false): PaidTaxes[] {
   const owed = owedBy(db, 'i.entry_id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify(reportIds) })
   return owed.flatMap((debt) => {
-    const paid = paidAsExpense(db, debt)
+    const paid = paidAsExpense(db, debt).filter(({ isTax }) => isTax || !isOnlyPay)
     const equal = paid.filter(({ amount }) => isAmong(debt, amount))
     const taxes = paid.filter(({ isTax }) => isTax)
     const found = equal.length
