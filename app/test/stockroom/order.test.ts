@@ -296,6 +296,21 @@ test.each(METHODS)('at %s, books that were costed in another way keep their figu
   expect(rows(db, "SELECT 1 FROM journal_entries WHERE memo LIKE '%corrected%'")).toEqual([])
 })
 
+test.each(METHODS)(
+  'at %s, a void bill takes nothing off a sale that an earlier version had costed without it',
+  (method) => {
+    const db = openShop('MALT')
+    setCostMethod(db, { itemCode: 'MALT', method })
+    buy(db, 'MALT', 4, 100, 10_000)
+    sell(db, 'MALT', 5, [50])
+    const late = buy(db, 'MALT', 3, 100, 30_000)
+    change(db, "UPDATE stock_moves SET value_cents = 0 WHERE kind = 'sale' AND qty_milli = 0")
+    expect(stockAt(db, 1)).toEqual([150, 35_000])
+    voidBill(db, late, { date: dayOf(3) })
+    expect(stockAt(db, 1)).toEqual([50, 5000])
+  },
+)
+
 test.each(METHODS)('at %s, what books that were costed in another way have left goes with the last goods', (method) => {
   const takeAll = [
     (db: Books) => sell(db, 'MALT', 20, [100]),

@@ -98,17 +98,25 @@ function changesThrough(history: History, month: string, since: number): Map<num
   const known = history.moves.filter(({ moved_on }) => monthOf(moved_on) <= month)
   const [earlier, latest] = [known.filter(({ id }) => id <= since), known.filter(({ id }) => id > since)]
   const [before, after] = [costsOf(history, earlier), costsOf(history, known)]
-  const ofDocument = groupedBy(latest, documentOf)
+  const [ofEarlier, ofLatest] = [groupedBy(earlier, documentOf), groupedBy(latest, documentOf)]
+  const isAlike = known.every(({ id }) => history.wasAverage(id) === history.wasAverage(since + 1))
   const changes = new Map<number, Change>()
   for (const [name, { first }] of new Map([...before, ...after])) {
-    const moves = ofDocument.get(name) ?? []
+    const moves = ofLatest.get(name) ?? []
     // What a void document had cost has gone back as a whole.
     if (before.has(name) && !isCount(first) && moves.some(({ qty_milli }) => qty_milli !== 0)) continue
-    const said = 0 - sumOf(moves, (move) => (isPart(move) ? move.value_cents : 0))
-    changes.set(name, { first, cents: (after.get(name)?.cents ?? 0) - (before.get(name)?.cents ?? 0) - said })
+    const costBefore = before.get(name)?.cents ?? 0
+    const change = (after.get(name)?.cents ?? 0) - costBefore - saidBy(moves)
+    // An earlier version may have posted another cost. Once that changes, it becomes the right one.
+    const said = ofEarlier.get(name) ?? []
+    const isSaid = isAlike && !isCount(first) && said.some(({ id }) => id === first.id)
+    changes.set(name, { first, cents: change && isSaid ? change + costBefore - saidBy(said) : change })
   }
   return changes
 }
+
+/** What movements say that their goods have cost. */
+const saidBy = (moves: CostedMove[]): number => 0 - sumOf(moves, (move) => (isPart(move) ? move.value_cents : 0))
 
 /** A value that a count has only cleared away belongs to no goods. */
 const isPart = (move: CostedMove): boolean => !isCount(move) || move.qty_milli !== 0 || move.takes_back !== null
