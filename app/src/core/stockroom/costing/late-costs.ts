@@ -99,6 +99,7 @@ function changesThrough(history: History, month: string, since: number): Map<num
   const [earlier, latest] = [known.filter(({ id }) => id <= since), known.filter(({ id }) => id > since)]
   const [before, after] = [costsOf(history, earlier), costsOf(history, known)]
   const [ofEarlier, ofLatest] = [groupedBy(earlier, documentOf), groupedBy(latest, documentOf)]
+  // Since a change of costing, the layers may lie differently, so that only the difference counts.
   const isAlike = known.every(({ id }) => history.wasAverage(id) === history.wasAverage(since + 1))
   const changes = new Map<number, Change>()
   for (const [name, { first }] of new Map([...before, ...after])) {
