@@ -13,8 +13,8 @@ const { start }: typeof import('../../src/main') = await import(new URL('../../d
 /** Checks by time, since a window behind another one draws no frames. */
 const PATIENCE = { timeout: 60_000, polling: 20 }
 
-/** What the browser says of an element that was redrawn after it was found, or that has no place in the window yet. */
-const REDRAWN = /detached|not clickable/
+/** What the browser says of an element that was redrawn or left with its page after it was found, or that has no place yet. */
+const REDRAWN = /detached|not clickable|Cannot find context/
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
