@@ -282,14 +282,19 @@ test.each(METHODS)(
   },
 )
 
-test.each(METHODS)('at %s, books that were costed in another way keep their figures, and go on from them', (method) => {
+/** Books in which an earlier version had taken the goods of the second bill for a sale. */
+function costedOtherwise(method: Method): Books {
   const db = openShop('MALT')
   setCostMethod(db, { itemCode: 'MALT', method })
   buy(db, 'MALT', 1, 100, 10_000)
   sell(db, 'MALT', 5, [50])
   buy(db, 'MALT', 9, 50, 15_000)
-  // An earlier version had taken the goods of the second bill.
   change(db, "UPDATE stock_moves SET value_cents = -10000 WHERE kind = 'sale'")
+  return db
+}
+
+test.each(METHODS)('at %s, books that were costed in another way keep their figures, and go on from them', (method) => {
+  const db = costedOtherwise(method)
   const before = stockAt(db, 1)
   const { cost } = sell(db, 'MALT', NEXT_MONTH, [100])
   expect([before, cost, stockAt(db, 1)]).toEqual([[100, 15_000], 15_000, [0, 0]])
@@ -317,12 +322,7 @@ test.each(METHODS)('at %s, what books that were costed in another way have left 
     (db: Books) => adjustStock(db, { itemCode: 'MALT', countedMilli: 0, date: dayOf(20), reason: 'Counted' }),
   ]
   for (const take of takeAll) {
-    const db = openShop('MALT')
-    setCostMethod(db, { itemCode: 'MALT', method })
-    buy(db, 'MALT', 1, 100, 10_000)
-    sell(db, 'MALT', 5, [50])
-    buy(db, 'MALT', 9, 50, 15_000)
-    change(db, "UPDATE stock_moves SET value_cents = -10000 WHERE kind = 'sale'")
+    const db = costedOtherwise(method)
     take(db)
     expect(stockAt(db, 1)).toEqual([0, 0])
   }

@@ -88,7 +88,7 @@ const areLastSales = (db: Books, latest: { itemId: number; since: number; day: s
   value(
     db,
     `SELECT EXISTS (SELECT 1 FROM stock_moves WHERE id > @since AND +item_id = @itemId AND kind <> 'sale')
-       OR EXISTS (SELECT 1 FROM stock_moves 
+       OR EXISTS (SELECT 1 FROM stock_moves
          WHERE item_id = @itemId AND moved_on >= @day AND (moved_on > @day OR kind = 'return'))`,
     latest,
   ) === 0

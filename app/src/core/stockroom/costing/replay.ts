@@ -99,7 +99,7 @@ export const monthOf = (date: string): string => date.slice(0, 7)
  * What a document did to an item. Goods that it brought were never there once it is void. Those that it took come back on the
  * day on which it became void; if that is its own, nothing has happened.
  */
-export function stepsOfDocument(moves: CostedMove[]): Step[] {
+function stepsOfDocument(moves: CostedMove[]): Step[] {
   const first = moves.find(({ qty_milli }) => qty_milli !== 0)
   if (!first) return []
   const left = sumOf(moves, ({ qty_milli }) => qty_milli)
