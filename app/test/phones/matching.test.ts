@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { commitImport } from '../../src/core/banking/importing'
-import { words } from '../../src/core/banking/matching/merchant-words'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import { change, insert } from '../../src/core/ledger/books'
-import { judge } from '../../src/core/phones/matching'
+import { judge, words } from '../../src/core/phones/matching'
 import { attachToRow, detachFromRow, placeReceipt, suggestFor, unmatchedReceipts } from '../../src/core/phones/placing'
 import { newBooks } from '../books'
 

@@ -58,7 +58,7 @@ type Row = [room: string, right: Right, verbs: string, ...Trait[]]
 const TABLE: Record<Area | 'people', Row[]> = {
   sales: [
     ['invoices', 'read', 'list get next taxRates check counted page'],
-    ['invoices', 'write', 'create issue void payment payTogether voidPayment bounce revealPdf'],
+    ['invoices', 'write', 'create issue void payment voidPayment bounce revealPdf'],
     ['invoices', 'write', 'savePdf', 'brings a file'],
     ['estimates', 'read', 'list get summary page'],
     ['estimates', 'write', 'create update revise send decide reopen delete convert'],
