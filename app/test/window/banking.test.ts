@@ -26,8 +26,8 @@ test('a statement is checked, imported and coded, and what comes in again adds n
     statement(
       program,
       '01/10/2026;RENT HARBOUR STREET 14;-900,00;',
-      '05/10/2026;Café Solvej;-12,50;',
       '07/10/2026;Transfer;500,00;',
+      '05/10/2026;Café Solvej;-12,50;',
       ';Total;;',
     ),
   ]
