@@ -73,13 +73,7 @@ function goTo(): Findable[] {
   const iconOf = (key: string) => SCREENS.find((screen) => screen.key === key)?.icon ?? 'i-go'
   return (Object.keys(TITLES) as ScreenKey[])
     .filter(isOffered)
-    .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => enter(key) }))
-}
-
-/** Shows a screen and focuses it, so that the keyboard continues there. */
-function enter(key: ScreenKey): void {
-  show(key)
-  need('#screen').focus({ preventScroll: true })
+    .map((key) => ({ words: TITLES[key], note: 'go to', icon: iconOf(key), open: () => show(key) }))
 }
 
 function toDo(): Findable[] {
