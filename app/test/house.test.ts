@@ -63,6 +63,7 @@ const ROOMS: Record<string, string[]> = {
   payroll: ['trade', 'table-files', 'customers', 'jobs', 'stockroom', 'sales'],
   statements: ['table-files'],
   banking: [
+    'access',
     'services',
     'trade',
     'table-files',
