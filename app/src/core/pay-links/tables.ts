@@ -48,6 +48,7 @@ export const tables: Tables = {
     indexes: {
       ix_plp_invoice: '(invoice_id)',
       ix_plp_balance: '(balance_txn)',
+      ix_plp_entry: '(entry_id)',
     },
   },
 }
