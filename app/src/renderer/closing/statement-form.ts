@@ -9,7 +9,6 @@ import {
   editing,
   form,
   html,
-  live,
   note,
   read,
   selectField,
@@ -45,14 +44,7 @@ export async function startForm(before: Listed[], accountId?: number): Promise<n
   const typed = {
     accountId: account,
     statementDate: dateField('Statement date'),
-    openingCents: amountField('Opening balance', 0, {
-      blank: 0,
-      hint: live(
-        () =>
-          !lastOf(account.value) &&
-          'The first time for an account, this is 0.00, whatever the statement says. Tick what the bank had before it, too.',
-      ),
-    }),
+    openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
   // The opening balance is the closing balance of the last reconciliation.
@@ -69,7 +61,7 @@ export async function startForm(before: Listed[], accountId?: number): Promise<n
     yes: 'Start',
     submit() {
       const statement = read(typed)
-      return api('recon:start', inBooks(statement.accountId, statement))
+      return api('recon:start', { ...inBooks(statement.accountId, statement), ticksBeginning: true })
     },
     done: 'Started. Tick what your statement shows.',
   })
@@ -90,7 +82,7 @@ export async function correctForm({ id, account_id, ...was }: Listed): Promise<v
       <div class="row2">${typed.openingCents} ${typed.closingCents}</div>
       ${note(ABOUT_CARDS)}`,
     yes: 'Save',
-    submit: () => edit.save((changes) => api('recon:correct', { id, ...changes })),
+    submit: () => edit.save((changes) => api('recon:correct', { id, ...changes, ticksBeginning: true })),
     done: 'Saved. Your ticks are still there.',
   })
 }

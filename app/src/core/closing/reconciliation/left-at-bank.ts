@@ -1,5 +1,6 @@
 /** Holds a statement against the bank's rows since the last one: which of them the books lack, or have only on a later day. */
 import { isBooked } from '../../banking/bank-rows'
+import { counted } from '../../counted'
 import { type Books, rows, value } from '../../ledger/books'
 import { plainMoney, sumOf } from '../../ledger/money'
 import type { Facts, Finding } from './findings'
@@ -49,11 +50,11 @@ export function leftAtBank(db: Books, { reconciliation, difference }: Facts): Fi
   )
   const alone = told.filter(({ amount }) => amount === difference)
   if (alone.length) return alone.map(findingOn)
-  const groups = [told.filter(({ isWaiting }) => isWaiting), told.filter(({ isWaiting }) => !isWaiting)]
-  return groups
-    .map((group) => latestWorth(group, difference))
-    .filter((group) => group.length > 0)
-    .map(findingOnAll)
+  const waiting = told.filter(({ isWaiting }) => isWaiting)
+  const setAside = told.filter(({ isWaiting }) => !isWaiting)
+  const exact = [waiting, setAside].map((group) => latestWorth(group, difference)).filter(({ length }) => length > 0)
+  if (exact.length) return exact.map((group) => findingOnAll(group, true))
+  return waiting.length ? [findingOnAll(waiting, false)] : []
 }
 
 /** The latest rows, if they come to an amount. A first statement begins on a day that nobody has told. */
@@ -78,15 +79,18 @@ const findingOn = ({ date, description, amount, isWaiting }: ToldRow): Finding =
 
 const NAMED_MAX = 3
 
-function findingOnAll(told: ToldRow[]): Finding {
+function findingOnAll(told: ToldRow[], isExact: boolean): Finding {
   const isWaiting = told[0]?.isWaiting === 1
+  const are = isWaiting
+    ? counted(told.length, 'row from the bank still waits for review', 'rows from the bank still wait for review')
+    : `${told.length} rows from the bank were set aside`
   const named = told.slice(0, NAMED_MAX).map(({ date, description }) => `${date} ${description}`)
   const more = told.length > NAMED_MAX ? ` and ${told.length - NAMED_MAX} more` : ''
   return {
     kind: 'left_at_bank',
-    confidence: 'high',
+    confidence: isExact ? 'high' : 'medium',
     amount: sumOf(told, ({ amount }) => amount),
-    message: `${told.length} rows from the bank ${isWaiting ? 'still wait for review' : 'were set aside'}, and together they are exactly your difference: ${named.join(', ')}${more}.`,
+    message: `${are}${isExact ? ', and together they are exactly your difference' : ''}: ${named.join(', ')}${more}.`,
     fix: isWaiting
       ? 'Deal with them under Bank and card, then come back.'
       : 'If your books began with a balance that has them, make the opening balance 0.00, and tick that one. Otherwise put them back under Bank and card, and post them.',

@@ -6,7 +6,14 @@ import { centsFrom, dayFrom } from '../../input'
 import { type AccountType, accountById } from '../../ledger/accounts'
 import { type Books, change, insert, transact, update, value } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
-import { existingReconciliation, isReconcilable, type ReconciliationRow, reconciliationStatus } from './reconciliations'
+import {
+  existingReconciliation,
+  isReconcilable,
+  previousReconciliation,
+  RECONCILABLE,
+  type ReconciliationRow,
+  reconciliationStatus,
+} from './reconciliations'
 
 /**
  * Converts a balance from a statement to the sign that the books use: a credit card's statement shows money owed
@@ -26,6 +33,8 @@ export interface NewReconciliation {
   /** Both balances with the sign that the books use. */
   openingCents: number
   closingCents: number
+  /** Whether to tick what the books had when the account's first statement began, in place of its opening balance. */
+  ticksBeginning?: boolean | null
 }
 
 /** Starts a reconciliation, and returns its id. An account can have only one open at a time. */
@@ -39,7 +48,27 @@ export function startReconciliation(db: Books, asked: NewReconciliation): number
     closing_cents: centsFrom(asked.closingCents, WHOLE_CENTS),
   }
   refuseSecond(db, account.id)
-  return insert(db, 'reconciliations', reconciliation)
+  return transact(db, () => {
+    const id = insert(db, 'reconciliations', reconciliation)
+    if (asked.ticksBeginning) tickBeginning(db, existingReconciliation(db, id))
+    return id
+  })
+}
+
+/** Otherwise those lines would still be there on every later statement. If they don't come to its balance, that stays. */
+function tickBeginning(db: Books, reconciliation: ReconciliationRow): void {
+  const { id, account_id, statement_date, opening_cents } = reconciliation
+  if (opening_cents === 0 || previousReconciliation(db, account_id, statement_date)) return
+  const ticked = change(
+    db,
+    `WITH had AS (
+       SELECT id, ROW_NUMBER() OVER byDay AS place, SUM(debit_cents - credit_cents) OVER byDay AS cents
+       FROM journal_lines l WHERE ${RECONCILABLE} WINDOW byDay AS (ORDER BY dated, id))
+     INSERT OR IGNORE INTO cleared_lines (reconciliation_id, line_id)
+     SELECT @id, id FROM had WHERE place <= (SELECT MAX(place) FROM had WHERE cents = @opening_cents)`,
+    { ...reconciliation },
+  )
+  if (ticked) update(db, 'reconciliations', id, { opening_cents: 0 })
 }
 
 function refuseSecond(db: Books, accountId: number, besides = 0): void {
@@ -80,6 +109,7 @@ export function correctStatement(db: Books, { id, ...asked }: { id: number } & P
       id,
       statement.statement_date,
     )
+    if (asked.ticksBeginning) tickBeginning(db, existingReconciliation(db, id))
   })
 }
 
