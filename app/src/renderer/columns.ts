@@ -31,8 +31,9 @@ export function totals(columns: readonly Look[]): Markup | false {
   return html`<tr><td colspan="${first}">Total</td>${rest}</tr>`
 }
 
-/** The width in pixels below which a column of text is of no use. */
+/** The width in pixels that a column of text keeps as long as another column can go, and what it needs at least. */
 const WORDS_MIN = 160
+const WORDS_LEAST = 110
 
 /**
  * Works out the widths of a table's columns from their natural widths. Numbers, dates and buttons always keep theirs,
@@ -40,15 +41,19 @@ const WORDS_MIN = 160
  * last ones still do not fit, the table becomes wider than `room`.
  */
 export function widthsOf<Shown extends Look>(natural: Map<Shown, number>, room: number): Map<Shown, number> {
+  let wordsMin = WORDS_MIN
   const isWords = ({ class: kind = '' }: Look) => !/\b(n|mono|code|state|acts)\b/.test(kind)
   const wanted = (column: Shown) => natural.get(column) ?? 0
-  const least = (column: Shown) => (isWords(column) ? Math.min(wanted(column), WORDS_MIN) : wanted(column))
+  const least = (column: Shown) => (isWords(column) ? Math.min(wanted(column), wordsMin) : wanted(column))
   const sum = (columns: Shown[], of: (column: Shown) => number) => columns.reduce((total, each) => total + of(each), 0)
 
   const shown = [...natural.keys()]
   while (sum(shown, least) > room) {
     const leaving = leastNeeded(shown)
-    if (leaving < 0) break
+    if (leaving < 0) {
+      wordsMin = WORDS_LEAST
+      break
+    }
     shown.splice(leaving, 1)
   }
   const words = shown.filter(isWords)

@@ -167,7 +167,13 @@ const listOf = ({ rows, totals }: Register, due: DueMonth[]): Markup =>
       { head: 'Acquired', class: 'mono', cell: (asset) => asset.acquired, isSpare: true },
       { head: 'How', class: 'state dim', cell: ({ method }) => METHOD_LABEL[method] ?? method, isSpare: true },
       { head: 'Cost', class: 'n', cell: (asset) => money(asset.cost), total: money(totals.cost) },
-      { head: 'Depreciation', class: 'n', cell: (asset) => money(asset.accumulated), total: money(totals.accumulated) },
+      {
+        head: 'Depreciation',
+        class: 'n',
+        cell: (asset) => money(asset.accumulated),
+        total: money(totals.accumulated),
+        isSpare: 'later',
+      },
       { head: 'Book value', class: 'n', cell: (asset) => money(asset.bookValue), total: money(totals.bookValue) },
       {
         head: '',

@@ -70,6 +70,7 @@ function dueNow(due: Due[]): Markup {
           head: 'Overdue',
           class: 'state',
           cell: ({ overdueDays }) => (overdueDays ? counted(overdueDays, 'day') : 'today'),
+          isSpare: true,
         },
         {
           head: '',

@@ -126,7 +126,7 @@ const workersOf = (workers: Answer<'workers:list'>): Markup =>
       },
       {
         head: '',
-        class: 'acts',
+        class: 'acts folds',
         cell: (worker) =>
           html`${button('Change rate', opens(rateForm, worker), 'sm')} ${deed('workers:archive', 'Archive', () => archive(worker), 'sm')}`,
       },
