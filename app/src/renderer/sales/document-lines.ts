@@ -75,12 +75,16 @@ export const documentLines = (form: DocumentForm) =>
 
 type Line = ReturnType<typeof newLine>
 
+const NO_ITEM = 'No such item. Leave this empty, and describe what you did.'
+
 function newLine(form: DocumentForm, preset: Preset = {}) {
   const { items = [], placeholder, taxRateBp, goesTo = () => null } = form
   const disabled = () => goesTo() !== null
   const account = { disabled, heading: () => goesTo() ?? 'Revenue account' }
   const line = {
-    itemCode: items.length ? optional(comboField('Item', byCode(items), preset.itemCode)) : null,
+    itemCode: items.length
+      ? optional(comboField('Item', byCode(items), preset.itemCode, { none: () => NO_ITEM }))
+      : null,
     description: textField('Description', preset.description, { placeholder }),
     revenueAccountCode: taxRateBp
       ? comboField(
