@@ -93,14 +93,19 @@ function singleColumn(
 ): ColumnChoice[] {
   if (kind === 'debit' || kind === 'credit' || kind === 'balance' || kind === 'fee') return []
   const isMarked = !isSigned && cells.some((cell) => cell?.side)
-  const direction = isMarked ? place : sides && (!isSigned || isNews(sides, cells)) ? sides.place : null
-  const hasDirection = isSigned || direction !== null
+  const said = isMarked ? place : (sides?.place ?? null)
+  // Where words tell less than the signs, only a balance can prove them right.
+  const directions = isSigned && sides && !isNews(sides, cells) ? [null, said] : [said]
   // Of two equal columns, the fuller one is likelier.
   let rank = RANKS[kind] + 0.1 * (1 - share)
-  if (!isSigned && !isMarked) rank += hasDirection ? DOUBTS.hasNoSigns : DOUBTS.hasOneSide
+  if (!isSigned && !isMarked) rank += said === null ? DOUBTS.hasOneSide : DOUBTS.hasNoSigns
   if (!isSigned && !hasDecimals && kind === 'unnamed') rank += DOUBTS.looksLikeNumber
   if (share < 0.5) rank += DOUBTS.isSparse
-  return [{ rank, places: { amount: place, direction }, hasDirection }]
+  return directions.map((direction, at) => ({
+    rank: rank + 0.05 * at,
+    places: { amount: place, direction },
+    hasDirection: isSigned || direction !== null,
+  }))
 }
 
 /**
@@ -112,7 +117,7 @@ function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
     const marked = cells.filter((cell, at) => cell && sides[at] === side)
     return marked.filter((cell) => cell?.sign !== '-').length >= marked.length / 2
   }
-  return sides.includes('in') && isMostlyPlain('in') && isMostlyPlain('out')
+  return isMostlyPlain('in') && isMostlyPlain('out')
 }
 
 /** Two columns for money out and money in, found by their headings. One of them may be empty. */

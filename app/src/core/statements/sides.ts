@@ -1,6 +1,6 @@
 /** Tells from the words in a statement's rows which way money went. */
 import { hasText } from '../table-files/delimited-text'
-import { IN, OUT, plainWords, says, TEXT_MAX } from './words'
+import { IN, moneyKind, OUT, plainWords, says, TEXT_MAX } from './words'
 
 /** Which way money went, from the account's side. */
 export type Side = 'in' | 'out'
@@ -31,13 +31,19 @@ const SIDE_OF = new Map(
 /** The direction in a cell that holds nothing else, such as "D", "Credit" or "Af"; undefined for any other cell. */
 export const sideOf = (cell: string): Side | undefined => SIDE_OF.get(plainWords(cell) || cell.replace(/['"\s]/g, ''))
 
+const GIVEN_BACK = /revers|return|refund|waive|correct|cancel|storno|adjust|\br[uü]ck|rembours|reembols|rimbors|devol/i
+
+/** Whether a cell tells of a fee that the bank has given back. */
+export const isFeeBack = (cell: string): boolean =>
+  cell.length <= TEXT_MAX && GIVEN_BACK.test(cell) && moneyKind(cell) === 'fee'
+
 /**
  * Words of which the direction is no part: the kind of a card, money that was given back, and what is called the same
  * by both sides, such as a credit transfer, or a charge to a customer's card.
  */
 const OTHER_SIDES = [
   /(credit|debit) (card|transfer)(?! (purchase|withdrawal|deposit))|kreditkarte|debitkarte|charge|einzug|collect|incasso/,
-  /revers|return|refund|correct|cancel|storno|adjust|\bruck/,
+  GIVEN_BACK,
 ]
 const SPENT = [/purchase|\bsent\b|\bcheck\b|bill pay|kartenzahlung|\bachat|\bcompra\b/]
 
