@@ -14,7 +14,7 @@ interface PlainWords extends Partial<Record<Way, string>> {
 }
 
 const PLAIN_WORDS: Record<string, PlainWords> = {
-  'Cash in Bank': { about: 'also what customers pay by card', in: 'card' },
+  'Cash in Bank': { about: 'also what customers pay by card', also: 'bank', in: 'card' },
   'Petty Cash': { about: 'the till' },
   'Credit Card Payable': { about: 'what you buy with a credit card' },
   'Cost of Goods Sold': { about: 'goods, ingredients and materials' },
