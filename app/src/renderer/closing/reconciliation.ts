@@ -91,10 +91,10 @@ export async function reconciliation(listed: Answer<'recon:list'>[number]) {
     buttons: html`${deed('recon:discard', 'Discard', () => discard(id), 'danger')}
       ${button('Correct the balances', opens(correctForm, listed))}
       ${deed('recon:solve', 'Find the difference', findDifference)} ${deed('recon:finalize', 'Finish', finish, 'primary')}`,
-    body: html`${note(html`Tick every transaction that appears on your statement. An entry that was corrected or reversed cancels out
-        with its reversal: tick both. When "Out by" reaches zero the account is reconciled and you can finish. If it will
-        not reach zero, press <b>Find the difference</b> and it will tell you where to look. If you have imported the
-        statement, press it first: it can tick for you what is there.`)}
+    body: html`${note(html`Tick every transaction that appears on your statement. When "Out by" reaches zero the account is reconciled
+        and you can finish. If it will not reach zero, press <b>Find the difference</b> and it will tell you where to look.
+        If you have imported the statement, press it first: it can tick what is there. An entry and its reversal cancel out,
+        so tick both.`)}
       ${live(() => beginning() && lacking(beginning() as Beginning, enterBeginning))}
       ${live(() => causes && (causes.findings.length > 0 || !beginning()) && causesOf(causes, (lineIds) => tickJust(status, lineIds)))}
       ${panel(
