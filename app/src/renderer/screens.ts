@@ -143,6 +143,8 @@ export const actions = {} as Actions
 /** A record in the search palette. It is found by any word in `words`. */
 export interface Findable {
   words: string
+  /** Further words by which it is found. */
+  also?: string
   note?: string
   icon: Icon
   open(): unknown
