@@ -48,10 +48,11 @@ async function everything() {
   ])
   const drafts = runs.filter(({ status }) => status === 'draft')
   const posted = runs.filter(({ status }) => status !== 'draft')
+  const isNext = workers.length > 0 && !drafts.length
   return {
-    buttons: html`${button('Add a worker', opens(workerForm))} ${button('Employer rates', opens(ratesForm))}
+    buttons: html`${button('Add a worker', opens(workerForm), workers.length ? '' : 'primary')} ${button('Employer rates', opens(ratesForm))}
       ${button('From your payroll provider', opens(payrollImportForm))}
-      ${button('New pay run', opens(newRun), drafts.length ? '' : 'primary')}`,
+      ${button('New pay run', opens(newRun), isNext ? 'primary' : '')}`,
     body: html`<div class="cards">
         ${card('Labour this year', money(labour.totals.loaded + labour.imported), 'wages plus the tax on them')}
         ${card('Hours', qty(labour.totals.hours), 'paid for, across every job')}

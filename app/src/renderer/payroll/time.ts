@@ -43,7 +43,7 @@ screens.time = async () => {
   const workers = await api('time:workers')
   const worker = workers.find(({ id }) => id === shownWeek.workerId) ?? workers[0]
   return {
-    buttons: html`${button('Unbilled time', opens(unbilledSheet))} ${button('Log time', opens(logTimeForm), 'primary')}`,
+    buttons: html`${button('Unbilled time', opens(unbilledSheet))} ${button('Log time', opens(logTimeForm), worker && 'primary')}`,
     body: worker
       ? await weekOfWorker(worker, workers)
       : panel(
