@@ -19,7 +19,7 @@ export function planItems(plan: AccountPlan, items: QbItem[]): { items: PlannedI
   const problems: LineProblem[] = []
   const shortCode = codeShortener()
   const planned = items.flatMap(({ accountName, line, ...item }) => {
-    const account = plan.named(accountName)
+    const account = plan.named(accountName, 'revenue')
     if (account?.type === 'revenue') {
       return { ...item, code: shortCode(item.code), revenueAccountCode: account.code }
     }
