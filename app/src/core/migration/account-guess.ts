@@ -66,10 +66,10 @@ const AT_END: Sign[] = [
   [/\b(bank|checking|che?quing|cheque|current|operating|savings|money market|cash|till|float|drawer)$/, MONEY],
   [/\b(equipment|machine(ry|s)?|plant|vehicles?|trucks?|vans?|cars?|trailers?|tractors?|boats?)$/, LASTING],
   [
-    /\b(furniture|fixtures|fittings|computers?|laptops|land|buildings?|property|improvements|fit ?out|instruments|goodwill|assets)$/,
+    /\b(furniture|fixtures|fittings|computers?|laptops|land|buildings?|property|improvements|fit ?out|instruments|goodwill)$/,
     LASTING,
   ],
-  [/\b(inventor(y|ies)|stock|investments?|work in progress)$/, asset, equity],
+  [/\b((inventory )?assets?|inventor(y|ies)|stock|investments?|work in progress)$/, asset, equity],
   [/\b(loans?|mortgages?|notes?|deposits?|advance[ds]?|retentions?|escrow|clearing|suspense)$/, asset, liability],
   [/\b(pension|provident|warranty|client|trust) (funds?|reserves?)$/, asset, liability],
   [/\b(funds?|reserves?|endowment)$/, MONEY, equity],

@@ -76,7 +76,6 @@ export const tables: Tables = {
       /** 1 if it says all that was there, 0 if only what has come or gone. Null for older ones, and for what is no count. */
       counts_all: 'INTEGER',
     },
-    givenUp: ['makes_up_for'],
     indexes: {
       // The first three also contain the amounts, so that sums for an item, a location or a lot need no rows. The first
       // one has everything that costing needs.
