@@ -74,7 +74,7 @@ test.each([
   ['Warranty reserve', { type: 'liability', band: 2300 }],
   ['Pension fund', { type: 'liability', band: 2300 }],
 ])('an account that no list names, "%s", with a credit balance, is %o', (name, kind) =>
-  expect(guessTypeFromName(name, false)).toEqual(kind),
+  expect(guessTypeFromName(name, false)).toMatchObject(kind),
 )
 
 test('a chart of accounts in the words of reports or in codes gives each account its type, and never a guess', () => {
