@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { createAccount } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
@@ -308,23 +308,27 @@ test('the day before a period has to be one of the calendar', () =>
     'A sales tax return needs a from and a to date, as YYYY-MM-DD',
   ))
 
-test('the periods offered are the months with invoices, and their quarters whole', () => {
-  for (const date of ['2024-02-10', '2024-04-30', '2024-05-01', '2023-12-31']) invoice(date)
+test('a return is offered for each month since the first invoice that has ended, and for later ones with something to file', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-20T12:00:00Z') })
   const labels = (limit?: number) => taxPeriods(db, { limit }).map(({ label, from, to }) => `${label} ${from} ${to}`)
-  expect(labels()).toEqual([
-    '2024-05 2024-05-01 2024-05-31',
+  expect(labels()).toEqual([])
+  for (const date of ['2024-02-10', '2023-12-31']) invoice(date)
+  const ended = [
     '2024-04 2024-04-01 2024-04-30',
     '2024-Q2 2024-04-01 2024-06-30',
+    '2024-03 2024-03-01 2024-03-31',
     '2024-02 2024-02-01 2024-02-29',
+    '2024-01 2024-01-01 2024-01-31',
     '2024-Q1 2024-01-01 2024-03-31',
     '2023-12 2023-12-01 2023-12-31',
     '2023-Q4 2023-10-01 2023-12-31',
-  ])
-  expect(labels(1)).toEqual(['2024-05 2024-05-01 2024-05-31', '2024-Q2 2024-04-01 2024-06-30'])
-  change(db, "UPDATE invoices SET status = 'void'")
-  expect(labels()).toEqual([])
-  // Its tax is in the return of May, and given back in that of August.
-  change(db, "UPDATE invoices SET status = 'issued' WHERE issue_date = '2024-05-01'")
-  voidInvoice(db, 3, { date: '2024-08-02' })
-  expect(labels().map((label) => label.slice(0, 7))).toEqual(['2024-08', '2024-Q3', '2024-05', '2024-Q2'])
+  ]
+  expect(labels()).toEqual(ended)
+  expect(labels(1)).toEqual(ended.slice(0, 2))
+  // The tax of December is in the return of that month, and given back in that of May.
+  voidInvoice(db, 2, { date: '2024-05-02' })
+  expect(labels()).toEqual(['2024-05 2024-05-01 2024-05-31', ...ended])
+  invoice('2024-07-01')
+  expect(labels(2).map((label) => label.slice(0, 7))).toEqual(['2024-07', '2024-Q3', '2024-05', '2024-Q2'])
+  vi.useRealTimers()
 })
