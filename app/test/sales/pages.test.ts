@@ -98,6 +98,10 @@ test('an invoice says who owes what for what, with everything from the books esc
     /^ VOID .* Total 2,004.57 Void 0.00 $/,
   )
   expect(read(renderInvoiceHtml({ ...view, status: 'draft' }, letterhead, 'invoice'))).toMatch(/^ DRAFT Finch/)
+  const banked = { ...view, memo: 'Pay to GB29 NWBK 6016 1331 9268 19, please' }
+  expect(renderInvoiceHtml(banked, letterhead, 'invoice')).toContain(
+    'GB29 NWBK 6016 1331 9268 19, please'.replace(/ (?!p)/g, '\u00a0'),
+  )
 })
 
 test('a quote and a credit note print on the same page in their own words', async () => {

@@ -121,8 +121,9 @@ ${closing && html`<tr><td class="closing" colspan="${columns.length}">${closing}
 </table>`
 }
 
-/** A paragraph that keeps its line breaks; null for an empty text. */
-export const note = (text: string): Markup | null => (text ? html`<p class="text">${text}</p>` : null)
+/** A paragraph that keeps its line breaks; null for an empty text. No bank account's number is broken into lines. */
+export const note = (text: string, kind = ''): Markup | null =>
+  text ? html`<p class="text ${kind}">${text.replace(/(?<=\b[A-Z\d]{4}) (?=[A-Z\d]{1,4}\b)/g, '\u00a0')}</p>` : null
 
 /** Amounts side by side in a frame, each with its label. */
 export const strip = (

@@ -93,7 +93,7 @@ export function renderInvoiceHtml<Kind extends keyof PrintedDocuments>(
       { label: 'Total', amount: formatMoney(totals.total), weight: 'sum' },
       ...due,
     ],
-    closing: [memo ? html`<p class="text memo">${memo}</p>` : null, ...closing],
+    closing: [note(memo, 'memo'), ...closing],
     footer: `${word} ${number}`,
   })
 }
