@@ -69,7 +69,7 @@ export function voidCheck(db: Books, id: number, options: VoidOptions = {}) {
   }
 
   return transact(db, () => {
-    const voidEntry = takeBackMoney(db, 'bill_payments', payment, reversal)
+    const voidEntry = takeBackMoney(db, 'bill_payments', payment, reversal, true)
     update(db, 'checks', cheque.id, {
       status: 'void',
       void_reason: reason,
