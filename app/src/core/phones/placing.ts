@@ -12,10 +12,10 @@ import { matchReceipt } from './matching'
 
 export type UnmatchedReceipt = Pick<DocumentRow, 'id' | 'rel_path' | 'original_name' | 'note' | 'dated_on' | 'added_at'>
 
-/** The receipts that are attached to nothing yet. */
+/** The receipts that are attached to nothing yet. That of a row which was set aside for a reason alone can go elsewhere. */
 const UNMATCHED = `documents d
   WHERE kind = 'receipt' AND NOT EXISTS (SELECT 1 FROM document_links WHERE document_id = d.id)
-    AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id)`
+    AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE receipt_document_id = d.id AND status <> 'ignored')`
 
 export const countUnmatched = (db: Books): number => value(db, `SELECT COUNT(*) FROM ${UNMATCHED}`) ?? 0
 
