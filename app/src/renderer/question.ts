@@ -85,7 +85,6 @@ function answered(body: Markup, yes: Markup, no = 'Cancel'): Promise<HTMLDialogE
     </form>`,
   )
   document.body.append(box)
-  $('[data-no]', box)?.addEventListener('click', () => box.close())
   box.addEventListener('keydown', (event) => {
     // Keys pressed in the question must not reach the sheet below it.
     event.stopPropagation()
@@ -93,12 +92,25 @@ function answered(body: Markup, yes: Markup, no = 'Cancel'): Promise<HTMLDialogE
     if (event.key === 'Enter' && (event.target as Element).matches('[type=checkbox]')) event.preventDefault()
   })
   return new Promise((resolve) => {
-    box.addEventListener('close', () => {
+    const end = () => {
+      if (!box.isConnected) return
       box.remove()
       // A sheet that was opened while the question was there could not get the focus before.
       if (document.activeElement === document.body) enterSheet()
       resolve(box)
+    }
+    // The browser tells of the end only a moment later. The next key would still find what the answer is about to close.
+    const answer = (value?: string) => {
+      box.close(value)
+      end()
+    }
+    box.addEventListener('close', end)
+    box.addEventListener('cancel', () => answer())
+    box.addEventListener('submit', (event) => {
+      event.preventDefault()
+      answer((event.submitter as HTMLButtonElement).value)
     })
+    $('[data-no]', box)?.addEventListener('click', () => answer())
     box.showModal()
     // This also gives the first of several checkboxes the focus.
     $<HTMLInputElement>('input', box)?.select()
