@@ -105,7 +105,7 @@ const importedFiles = (batches: Batch[]): Markup =>
     columns: [
       { head: 'When', class: 'mono', cell: (batch) => batch.created_at.slice(0, 10) },
       { head: 'File', cell: (batch) => batch.source_name },
-      { head: 'Into', cell: (batch) => `${batch.code} ${batch.name}` },
+      { head: 'Into', cell: (batch) => `${batch.code} ${batch.name}`, isSpare: 'later' },
       { head: 'Rows', class: 'n', cell: (batch) => batch.row_count, isSpare: 'later' },
       { head: 'Already had', class: 'n', cell: (batch) => batch.skipped || '', isSpare: true },
       {
