@@ -391,6 +391,8 @@ test('what the books had when a first statement began is settled with it', () =>
   for (const [cents, date] of [
     [250_000, '2026-01-31'],
     [-50_000, '2026-02-10'],
+    [700, '2026-03-01'],
+    [-700, '2026-03-01'],
     [41_250, '2026-03-02'],
   ] as const) {
     move(cents, date)
@@ -405,7 +407,7 @@ test('what the books had when a first statement began is settled with it', () =>
   expect(ticked(190_000)).toEqual([190_000, 0])
   expect(ticked(200_000)).toEqual([0, 2])
   const [{ id } = { id: 0 }] = listReconciliations(db)
-  tick(id, 2)
+  tick(id, 2, 3, 4)
   finalizeReconciliation(db, id)
   expect(shown(start(0, { statementDate: '2026-04-30', openingCents: 241_250, ticksBeginning: true }))).toEqual([])
 })

@@ -55,18 +55,22 @@ export function startReconciliation(db: Books, asked: NewReconciliation): number
   })
 }
 
-/** Otherwise those lines would still be there on every later statement. If they don't come to its balance, that stays. */
+/**
+ * Ticks the lines that a first statement's opening balance stands for, and makes that 0: otherwise every later statement
+ * would still ask for them. What has moved in its own month is left to the person, unless the books only began then.
+ */
 function tickBeginning(db: Books, reconciliation: ReconciliationRow): void {
   const { id, account_id, statement_date, opening_cents } = reconciliation
   if (opening_cents === 0 || previousReconciliation(db, account_id, statement_date)) return
   const ticked = change(
     db,
     `WITH had AS (
-       SELECT id, ROW_NUMBER() OVER byDay AS place, SUM(debit_cents - credit_cents) OVER byDay AS cents
+       SELECT id, dated, ROW_NUMBER() OVER byDay AS place, SUM(debit_cents - credit_cents) OVER byDay AS cents
        FROM journal_lines l WHERE ${RECONCILABLE} WINDOW byDay AS (ORDER BY dated, id))
      INSERT OR IGNORE INTO cleared_lines (reconciliation_id, line_id)
-     SELECT @id, id FROM had WHERE place <= (SELECT MAX(place) FROM had WHERE cents = @opening_cents)`,
-    { ...reconciliation },
+     SELECT @id, id FROM had WHERE place <= (
+       SELECT IFNULL(MAX(place) FILTER (WHERE dated < @month), MIN(place)) FROM had WHERE cents = @opening_cents)`,
+    { ...reconciliation, month: statement_date.slice(0, 7) },
   )
   if (ticked) update(db, 'reconciliations', id, { opening_cents: 0 })
 }
