@@ -38,8 +38,8 @@ export type Habits = Partial<Record<Habit, number>>
 
 /** One kind of payments. */
 export interface Stream {
-  /** An `entry` is money without a document. */
-  what: 'invoice' | 'bill' | 'wages' | 'entry'
+  /** An `entry` is money without a document. `takings` are typed each day, and the bank has them later. */
+  what: 'invoice' | 'bill' | 'wages' | 'entry' | 'takings'
   /** Its line in the result; by default, that of the habit. */
   kind?: string
   who: string[]
@@ -79,8 +79,11 @@ export interface Stream {
   inParts?: number
   /** For whom else somebody pays in the same sum, as for both children. */
   alsoFor?: Record<string, string>
-  /** Where customers pay by card: every so many days they come in one sum, less so many hundredths of a percent. */
-  payout?: { every: number; keeps: Span }
+  /**
+   * Where customers pay by card, or in cash that is brought to the bank: every so many days it comes in one sum, less so many
+   * hundredths of a percent.
+   */
+  payout?: { every: number; keeps: Span; isCash?: boolean }
 }
 
 export interface Bank {

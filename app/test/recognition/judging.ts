@@ -14,8 +14,9 @@ import type { Row } from './review'
  * - `hidden`: Money that the books lack is said to be in them.
  * - `wrong one`: The row is given to somebody else's document or payment.
  * - `needless`: Money is new, but a question was asked.
+ * - `misled`: Money is new, and goes in one press to an account where it does not belong.
  */
-export const VERDICTS = ['right', 'asked', 'counted twice', 'hidden', 'wrong one', 'needless'] as const
+export const VERDICTS = ['right', 'asked', 'counted twice', 'hidden', 'wrong one', 'needless', 'misled'] as const
 export type Verdict = (typeof VERDICTS)[number]
 
 /** What the program says of a row, and what it asks before the row is posted as new money. */
@@ -184,4 +185,4 @@ function fits({ db, movements }: Office, movement: Movement, doubt: string): boo
 }
 
 const BOOKED = /\b(entry|entries|books|recorded)\b/i
-const EXPECTED = /\b(invoices?|bills?|owes?|banked|pay run)\b/i
+const EXPECTED = /\b(invoices?|bills?|owes?|banked|pay run|taken from there)\b/i

@@ -91,11 +91,16 @@ const figuresOf = ({ db }: Office): Record<string, number> =>
 /** Holds the books against the movements that they were made from. */
 function unsoundIn(office: Office): string[] {
   const { movements, statements, business, refusals } = office
-  const told = movements.filter(({ isTold, entries }) => isTold || entries)
+  // Takings are on the bank account as they were typed, until the bank tells what came of them.
+  const movedBy = ({ isTold, entries, amount, papers, stream }: Movement) => {
+    if (isTold || entries) return amount
+    const isTyped = stream.what === 'takings' && !stream.payout?.isCash
+    return isTyped ? sumOf(papers, ({ id, total }) => (id ? total : 0)) : 0
+  }
   const moved = (isCard: boolean) =>
     sumOf(
-      told.filter(({ stream }) => Boolean(stream.isCard) === isCard),
-      ({ amount }) => amount,
+      movements.filter(({ stream }) => Boolean(stream.isCard) === isCard),
+      movedBy,
     )
   const { bank, card } = figuresOf(office)
   const isMissing = ({ isTold, shown }: Movement) => !isTold && shown <= (statements.at(-1)?.through ?? '')

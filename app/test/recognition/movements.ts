@@ -10,9 +10,9 @@ import type { Business, Habit, Stream } from './business'
 import { daysAfter, daysApart, monthAfter, workingDay } from './days'
 import { type Luck, luckOf } from './luck'
 
-/** An invoice or a bill. */
+/** An invoice or a bill, or what was typed into the till on a day. */
 export interface Paper {
-  kind: 'invoice' | 'bill'
+  kind: 'invoice' | 'bill' | 'takings'
   party: string
   number: string
   issued: string
@@ -66,16 +66,17 @@ export interface Movement extends Shown, Words {
 
 /** What the books expect to bring a movement by now. */
 export interface Expected {
-  kind: 'invoice' | 'bill' | 'deposit' | 'payrun'
+  kind: 'invoice' | 'bill' | 'deposit' | 'payrun' | 'takings' | 'till'
   ids: number[]
 }
 
-export function expectedFor({ entries, run, papers }: Movement): Expected | undefined {
+export function expectedFor({ entries, run, papers, stream }: Movement): Expected | undefined {
   if (entries) return
   if (run?.id) return { kind: 'payrun', ids: [run.id] }
-  const isSlip = papers.some(({ handedOver }) => handedOver)
+  const isTyped = stream.what === 'takings'
+  const isSlip = !isTyped && papers.some(({ handedOver }) => handedOver)
   const ids = papers.flatMap(({ id, paymentId }) => (isSlip ? paymentId : id) ?? [])
-  const kind = isSlip ? 'deposit' : papers[0]?.kind
+  const kind = isTyped && stream.payout?.isCash ? 'till' : isSlip ? 'deposit' : papers[0]?.kind
   if (kind && ids.length) return { kind, ids }
 }
 
@@ -141,7 +142,7 @@ function paymentsOf(stream: Stream, business: Business, luck: Luck): Payment[] {
     if (what === 'entry') return { ...payment, amount: isIn ? price() : -price() }
     const papers = papersOf(payment, what, price, business, luck)
     const paid = sumOf(papers, (paper) => paper.paid)
-    return { ...payment, papers, amount: what === 'invoice' ? paid : -paid }
+    return { ...payment, papers, amount: what === 'bill' ? -paid : paid }
   })
 }
 
@@ -223,7 +224,7 @@ function slipsOf(payments: Payment[], luck: Luck): Payment[] {
   return slips
 }
 
-/** What customers pay by card comes from the card company, which keeps a share of it. */
+/** What customers pay by card comes from the card company, which keeps a share of it. So does the till. */
 function payoutsOf(stream: Stream, payments: Payment[], { from }: Business, luck: Luck): Payment[] {
   const { payout } = stream
   if (!payout) return []
@@ -233,7 +234,7 @@ function payoutsOf(stream: Stream, payments: Payment[], { from }: Business, luck
     const paid = sumOf(together, ({ amount }) => amount)
     return {
       ...together[0],
-      by: 'payout',
+      by: payout.isCash ? 'deposit' : 'payout',
       habit: 'held',
       party: 'several customers',
       caused: daysAfter(from, (turn + 1) * payout.every),
@@ -301,6 +302,7 @@ function numberPapers(payments: Payment[], { invoices: { before, first } = { bef
     .sort((one, other) => compareDates(one.issued, other.issued))
   const invoices = papers.filter(({ kind }) => kind === 'invoice')
   for (const [at, invoice] of invoices.entries()) invoice.number = before + String(first + at).padStart(3, '0')
+  for (const paper of papers) if (paper.kind === 'takings') paper.number = `Takings of ${paper.issued}`
   const bills = papers.filter(({ kind }) => kind === 'bill')
   // Far apart, as numbers of strangers are: 7919 is prime, so none comes twice.
   for (const [at, bill] of bills.entries()) bill.number = String(10_000 + ((7919 * (at + 1)) % 90_000))
