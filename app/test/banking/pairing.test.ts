@@ -1,9 +1,9 @@
 /** Movements are matched quickly, with the same result as if each were compared with everything. */
 import { expect, test } from 'vitest'
 import { type Counterpart, namesIn, signsOf } from '../../src/core/banking/matching/counterparts'
-import { partsSaid } from '../../src/core/banking/matching/merchant-words'
 import type { Movement } from '../../src/core/banking/matching/movements'
 import { leftAmong, type Odds, pairUp } from '../../src/core/banking/matching/pairing'
+import { wordsIn } from '../../src/core/banking/matching/words'
 import { addDays, daysBetween } from '../../src/core/dates'
 import { type Chance, chance } from '../chance'
 
@@ -28,7 +28,7 @@ function held(id: number, on: number, party: string, amount = 100): Counterpart 
 const oddsOf: Odds<Movement, Counterpart> = (thing, { description, date }) => {
   const apart = Math.abs(daysBetween(thing.day, date) ?? 0)
   const isNever = description === 'OAKFIELD' && thing.party === 'Rent'
-  return isNever ? 0 : 100 * namesIn(new Set(partsSaid(description)), signsOf(thing)) + 99 - apart
+  return isNever ? 0 : 100 * namesIn(wordsIn(description).said, signsOf(thing)) + 99 - apart
 }
 
 /** Goes through all pairs, the likeliest first. */

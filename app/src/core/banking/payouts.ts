@@ -12,8 +12,8 @@ import { LAST_DATE } from '../ledger/ranges'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
 import { clearingOf, PROCESSORS } from './clearing-accounts'
-import { partsSaid } from './matching/merchant-words'
 import { DAYS_APART } from './matching/movements'
+import { wordsIn } from './matching/words'
 
 export interface Payout {
   linkId: number
@@ -89,8 +89,8 @@ export function arrivedPayout(
   db: Books,
   { account_id, description, amount_cents, txn_date }: BankRow,
 ): ArrivedPayout | null {
-  const said = partsSaid(description)
-  const named = PROCESSORS.find((name) => said.includes(name))
+  const { said } = wordsIn(description)
+  const named = PROCESSORS.find((name) => said.has(name))
   const isIt = ({ processor, accountId, amountCents, paidOn }: Payout) => {
     const days = daysBetween(paidOn, txn_date) ?? Infinity
     return (

@@ -8,7 +8,6 @@ import type { Books } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { amountNow, isCorrected } from '../bank-rows'
 import { namesIn, signsOf } from '../matching/counterparts'
-import { partsSaid } from '../matching/merchant-words'
 import {
   DAYS_APART,
   dayNumber,
@@ -20,6 +19,7 @@ import {
   toldRows,
 } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
+import { wordsIn } from '../matching/words'
 import { repeatedBy } from './repeated-days'
 import type { IdentifiedRow } from './row-hashes'
 
@@ -178,9 +178,7 @@ const asMovement = (first: Compared) => ({
 
 /** What was told in the same words is rather the same, and what was told of the same day. */
 const oddsOf = (thing: ReturnType<typeof asMovement>, row: Compared): number =>
-  thing.fits(row)
-    ? 2 * namesIn(new Set(partsSaid(row.description)), signsOf(thing)) + (thing.day === row.date ? 2 : 1)
-    : 0
+  thing.fits(row) ? 2 * namesIn(wordsIn(row.description).said, signsOf(thing)) + (thing.day === row.date ? 2 : 1) : 0
 
 const isTable = ({ channels }: ToldRow): boolean => channels[0] === 'table'
 const isOfx = ({ channels }: ToldRow): boolean => channels[0] === 'ofx'

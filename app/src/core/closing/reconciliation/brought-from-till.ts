@@ -2,8 +2,8 @@
  * Finds cash that was brought from a till to the bank and posted as new income there, though it was that already when it
  * came into the till.
  */
-import { isBrought } from '../../banking/matching/merchant-words'
 import type { Recorded } from '../../banking/matching/payments'
+import { wayIn } from '../../banking/matching/ways'
 import { type Till, takingsIn, tillsOf } from '../../banking/tills'
 import { type Books, rows } from '../../ledger/books'
 
@@ -28,7 +28,7 @@ export function broughtFromTill(db: Books, asked: { accountId: number; since: st
        AND NOT EXISTS (SELECT 1 FROM explained_entries WHERE entry_id = e.id)
      ORDER BY r.txn_date, r.id`,
     asked,
-  ).filter(({ description }) => isBrought(description))
+  ).filter(({ description }) => wayIn(description).isBrought)
   const tills = incomes.length ? tillsOf(db).filter(({ cents }) => cents > 0) : []
   const open = tills.map((till) => ({ till, left: till.cents, takings: takingsIn(db, till, asked.since) }))
   return incomes.flatMap(({ accountId, description, ...brought }) => {

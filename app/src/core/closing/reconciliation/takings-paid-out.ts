@@ -1,9 +1,9 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
 
 import { lastFor } from '../../banking/matching/adding-up'
-import { lettersAmong, partsOf } from '../../banking/matching/merchant-words'
 import { dayNumber } from '../../banking/matching/movements'
 import type { Moved } from '../../banking/matching/payments'
+import { wordsIn } from '../../banking/matching/words'
 import { type Books, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 
@@ -53,7 +53,7 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string
 const amountOf = ({ amount }: Moved): number => amount
 
 /** The words that come with all that somebody pays. */
-const payerOf = ({ description }: Pick<Moved, 'description'>): string => lettersAmong(partsOf(description))
+const payerOf = ({ description }: Pick<Moved, 'description'>): string => wordsIn(description).names.join(' ')
 
 const PAYOUTS_READ = 50
 
