@@ -1,9 +1,14 @@
-/** Random imports of transactions from other programs. */
+/** Random imports of transactions from other programs, and accounts that do something else from then on. */
+import { accountAsGiven } from '../../src/core/ledger/account-changing'
+import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, transact } from '../../src/core/ledger/books'
+import { accountFor } from '../../src/core/ledger/own-accounts'
+import type { Purpose } from '../../src/core/ledger/seed-coa'
 import { applyIif } from '../../src/core/migration/iif/iif-import'
 import { planIif } from '../../src/core/migration/iif/iif-plan'
 import { takeBackIif } from '../../src/core/migration/iif/iif-taking-back'
 import { readIifTransactions } from '../../src/core/migration/iif/iif-transactions'
+import { changeAccountWithDebts } from '../../src/core/migration/moved-debts'
 import { atOnce } from '../books'
 import { type Chance, POSTING, type RoomDays } from '../chance'
 
@@ -31,6 +36,18 @@ const EARNED = [...POSTING, 'there is no', 'owes']
 
 const bringIn = (db: Books, file: string) => atOnce(db, applyIif(db, planIif(db, readIifTransactions(file))))
 
+/** What an account may do, and the accounts that have it in turns. */
+const WORK: [Purpose, string[]][] = [
+  ['wages', ['6810', '6800']],
+  ['depreciation', ['6850', '6900']],
+  ['costOfSales', ['5000', '6400']],
+]
+
+function giveWork(db: Books, purpose: Purpose, code: string): void {
+  const { id = 0 } = accountByCode(db, code) ?? {}
+  changeAccountWithDebts(db, { id, does: [...(accountAsGiven(db, id).does ?? []), purpose] })
+}
+
 export const happenings: RoomDays['happenings'] = {
   'a file of another program': {
     often: 2,
@@ -47,6 +64,16 @@ export const happenings: RoomDays['happenings'] = {
         if (failed.length > 0) throw new Error(`Could not be taken back: ${JSON.stringify(failed)}`)
       }
     },
+  },
+  'another account does something': {
+    often: 1,
+    happen(db, by) {
+      const [purpose, codes] = by.pick(WORK)
+      const { code } = accountFor(db, purpose)
+      giveWork(db, purpose, by.pick(codes))
+      return () => giveWork(db, purpose, code)
+    },
+    changesClosed: { stock: 'The list of items says where their costs go from now on.' },
   },
 }
 
