@@ -303,6 +303,16 @@ tx_02,15/10/2026,10:00:00,Faster payment,Ann Reed,,Income,50.00,GBP,50.00,GBP,,,
     ],
   },
   {
+    name: 'US: a card with a minus before what came in, which is only a fee that was given back',
+    text: `Date,Description,Debit,Credit
+10/14/2026,LATE FEE REVERSED,,-29.00
+10/13/2026,GROCER,100.00,`,
+    due: [
+      ['2026-10-14', 2900],
+      ['2026-10-13', -10000],
+    ],
+  },
+  {
     name: 'only money out, marked with "D", and a fee that was given back',
     text: `Date,Description,Amount,D/C
 14/10/2026,RENT,600.00,D

@@ -62,9 +62,10 @@ export function readingsOf(rows: string[][], places: MoneyPlaces, reading: Money
   )
 }
 
-/** The sign of most amounts that went one way. Fees that were given back have the other one. */
+/** The sign of most amounts that went one way. Under "Money out", fees that were given back have the other one. */
 function usualSign(side: Side, told: Told[], rows: string[][]): 1 | -1 {
-  const usual = told.filter((each, at) => each.side === side && each.cents && !rows[at]?.some(isFeeBack))
+  const isBack = (at: number) => side === 'out' && rows[at]?.some(isFeeBack)
+  const usual = told.filter((each, at) => each.side === side && each.cents && !isBack(at))
   return usual.filter(({ cents }) => cents < 0).length > usual.length / 2 ? -1 : 1
 }
 
