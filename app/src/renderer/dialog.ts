@@ -19,6 +19,8 @@ export interface Sheet {
   hint?: Drawable
   /** Whether the person types something here. Closing then asks first, if anything was typed. */
   isForm?: boolean
+  /** Puts the keyboard where the person goes on, if that is not the first field. */
+  enter?(): void
 }
 
 /** Closes the sheet that this function was made for. False when that was closed already. */
@@ -63,7 +65,8 @@ export async function modal(ask: (close: Close) => Sheet | Promise<Sheet>): Prom
     layers.push({ element, redraw, closed })
     showTop()
     fill(element, sheet)
-    enterSheet()
+    const { enter = enterSheet } = sheet
+    enter()
   })
   if (!layers.length || document.activeElement === document.body) openedFrom()?.focus({ preventScroll: true })
   enterIfLost()
