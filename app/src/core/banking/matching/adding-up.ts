@@ -54,7 +54,7 @@ export function lastFor<Thing>(things: Thing[], amount: number, centsOf: CentsOf
  * Of the amounts that were paid, those in which a pay run of this sum was collected from one account on one day. Most
  * providers take the wages and the taxes by themselves, and how much tax they have withheld is not in the books.
  */
-export const collectedFor = (sum: number, paid: Movement[]): number[] =>
+export const collectedFor = (sum: number, paid: Pick<Movement, 'accountId' | 'date' | 'amount'>[]): number[] =>
   [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()]
     .map((ofDay) => ofDay.map(({ amount }) => amount))
     .flatMap((amounts) => inTwoOrThree(amounts, sum))
