@@ -87,7 +87,6 @@ export const readings: Readings = {
   'payroll:contractorTotals': { payload: { year: THIS_YEAR } },
   'payroll:byJob': { payload: LAST_YEAR },
   'payrun:list': { payload: {} },
-  'payrun:waiting': { payload: { through: today() } },
   'payrun:taggable': { payload: {} },
   'payrun:get': { payload: { id: PAY_RUNS } },
   'time:workers': {},

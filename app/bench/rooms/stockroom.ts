@@ -73,7 +73,6 @@ export const readings: Readings = {
   'stock:item': { payload: { itemCode: codeOf(1) } },
   'stock:check': { payload: { asOf: today() } },
   'stock:firstCounts': { payload: { items: [codeOf(1)], date: today() } },
-  'stock:perhapsTwice': { payload: { through: today() } },
   'stock:ledger': { payload: { itemCode: codeOf(1) } },
   'stock:method': { payload: { itemCode: codeOf(1) } },
   'stock:layers': { payload: { itemId: 2 } },

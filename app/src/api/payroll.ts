@@ -26,14 +26,7 @@ import { timeWorkers, weekSheet } from '../core/payroll/hours/week-sheet'
 import { takeChangedHours } from '../core/payroll/pay/changed-hours'
 import { type EarlierPay, earlierPay, mayHaveEarlierPay, setEarlierPay } from '../core/payroll/pay/earlier-pay'
 import { contractorTotals, laborByJob } from '../core/payroll/pay/pay-reports'
-import {
-  createPayRun,
-  deletePayRun,
-  existingPayRun,
-  listPayRuns,
-  setPayDate,
-  waitingRuns,
-} from '../core/payroll/pay/pay-runs'
+import { createPayRun, deletePayRun, existingPayRun, listPayRuns, setPayDate } from '../core/payroll/pay/pay-runs'
 import { postingAccounts, settingsInUse } from '../core/payroll/pay/posting-accounts'
 import { addRunLine, lineAsGiven, removeRunLine, updateRunLine } from '../core/payroll/pay/run-lines'
 import { type PostingOptions, postPayRun, voidPayRun, whatItPays } from '../core/payroll/pay/run-posting'
@@ -107,7 +100,6 @@ export const payroll = {
 
   'payrun:list': onBooks(listPayRuns),
   'payrun:get': onBooks((db, { id }: ById) => getPayRun(db, id)),
-  'payrun:waiting': onBooks(waitingRuns),
   'payrun:taggable': onBooks(taggablePay),
   'payrun:create': onBooks(createPayRun),
   'payrun:setDate': rewriting((db, { id }) => ({ payDate: existingPayRun(db, id).payDate }), setPayDate),

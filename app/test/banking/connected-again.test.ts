@@ -9,7 +9,7 @@ import { clearingChecks } from '../../src/core/banking/clearing-check'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
 import { commitImport } from '../../src/core/banking/importing'
-import { unsettledCards } from '../../src/core/banking/payouts'
+import { overdrawnCards, overduePayouts } from '../../src/core/banking/payouts'
 import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { ignoreSameRows } from '../../src/core/banking/setting-aside'
 import { createCustomer } from '../../src/core/customers/customers'
@@ -144,14 +144,12 @@ test('a payout that comes before its sales is asked about, and has arrived once 
   const { entryId } = postBankRow(db, { rowId: payout ?? 0, categoryCode: '1150' })
   expect(onTheWay()).toEqual(['po_1'])
   // Nothing was sold yet, as far as the books know. The other payout is overdue.
-  expect(unsettledCards(db, { through: '2026-10-31' })).toMatchObject({
-    payouts: [{ ref: 'po_1', account: '1150 Card settlements in transit' }],
-    overdrawn: [{ account: '1150 Card settlements in transit', balance: -9680 }],
-  })
+  expect(overduePayouts(db, '2026-10-31')).toMatchObject([{ ref: 'po_1' }])
+  expect(overdrawnCards(db, '2026-10-31')).toMatchObject([{ code: '1150', cents: -9680 }])
   reverseEntry(db, entryId, { date: '2026-10-08' })
   expect(onTheWay()).toEqual(['po_0', 'po_1'])
   change(db, 'UPDATE card_payouts SET paid_on = ?', addDays(today(), -6))
-  expect(unsettledCards(db, { through: today() })).toEqual({ payouts: [], overdrawn: [] })
+  expect([overduePayouts(db, today()), overdrawnCards(db, today())]).toEqual([[], []])
 })
 
 test('money that names a processor is asked about while its feed has still to tell of that day', async () => {

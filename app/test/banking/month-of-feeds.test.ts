@@ -274,7 +274,8 @@ test('after a month of feeds that were connected twice, every account of two com
       6600: spentOn('6600'),
     })
     expect((await own.ask('card:checks', {})).map(({ payoutsExpected }) => payoutsExpected)).toEqual([[], []])
-    expect(await own.ask('card:unsettled', { through: '2026-10-31' })).toEqual({ payouts: [], overdrawn: [] })
+    const { findings } = await own.ask('close:checklist', { through: '2026-10-31' })
+    expect(findings.map(({ key }) => key)).toEqual(['unreconciled_accounts', 'missing_receipts'])
   }
 
   // The first company asks as this computer, and the other has an id of its own for its cards alone.

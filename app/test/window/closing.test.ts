@@ -203,12 +203,12 @@ test('whoever closes a month reads of money that the bank had before it, and ent
   await sees('Posted.')
   expect(await ask('reports:income', { from: '2026-11-01', to: '2026-11-30' })).toMatchObject({ totalRevenue: 1200 })
   await click('Close the books')
-  await sees("1000 Cash in Bank had 10,000.00. Your books don't have that yet.")
+  await sees('1000 Cash in Bank had 10,000.00, and your books lack 10,000.00 by then')
   await click('Enter it')
   await sees('New journal entry')
   await press('Control+Enter')
   await sees('Posted.')
-  await hides("Your books don't have that yet")
+  await hides('your books lack')
   expect(await ask('reports:trialBalance', { to: '2026-10-31' })).toMatchObject({ totalDebit: 1_000_000 })
 })
 
@@ -235,7 +235,9 @@ test('money from the beginning that was entered for today is dated back in two p
   }
 })
 
-test('a card that was never reconciled is named before its month is closed', async ({ program }) => {
+test('a card that was never reconciled is named before its month is closed, and in the history', async ({
+  program,
+}) => {
   const { click, fill, press, sees, answers, home, ask } = program
   await program.createCompany()
   await click('enter that yourself')
@@ -257,6 +259,10 @@ test('a card that was never reconciled is named before its month is closed', asy
   await fill('Or a date of your own', '2026-10-31')
   await click('Check this period')
   await sees('2100 Credit Card Payable, never reconciled')
+  await click('Close through 2026-10-31')
+  await click('closed')
+  await sees('Outstanding when closed through 2026-10-31')
+  await sees('SHELL OIL, -60.00')
 })
 
 test('what recurs is set up, and posted, skipped, paused and deleted', async ({ program }) => {
@@ -295,8 +301,8 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   await click('Close the books')
   await fill('Or a date of your own', '2/15/26')
   await click('Check this period')
-  await sees('3 recurring items would be locked out')
-  await sees('1 pay run would be locked out')
+  await sees('3 recurring items are not posted')
+  await sees('A pay run is not posted')
   await sees('1,920.00 is due by then and not posted.')
   await click('open recurring')
 
@@ -329,7 +335,7 @@ test('what recurs is set up, and posted, skipped, paused and deleted', async ({ 
   await click('Close the books')
   await fill('Or a date of your own', '4/30/26')
   await click('Check this period')
-  await sees('1 entry seems to have money that the books had already')
+  await sees('An entry seems to have money that the books had already')
   await click('Decide')
   await click('Keep both')
   await hides('money that the books had already')

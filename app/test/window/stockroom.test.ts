@@ -303,7 +303,7 @@ test('malt that was counted before its bill came is there once, whoever enters t
   await click('Close the books')
   await fill('Or a date of your own', date)
   await click('Check this period')
-  await sees('1 count may have the same goods as a bill or a build')
+  await sees('A count may have the same goods as a bill or a build')
   await click('Decide')
   await click('Yes, the same')
   await hides('may have the same goods')

@@ -2,37 +2,22 @@
 import type { Answer } from '../../api'
 import {
   $,
-  actions,
   api,
   checkField,
   deed,
   done,
   type Field,
-  finding,
   html,
-  leadsTo,
   type Markup,
   note,
-  type Offer,
-  opens,
   panel,
   textField,
   toast,
   today,
-  withCommas,
 } from '../frame'
-import { showEntry } from '../ledger/entry-view'
-import { bookedTwice } from './booked-twice'
-import { countedTwice } from './counted-twice'
-import { lockedOut } from './locked-out'
-import { missingBeginnings } from './missing-beginnings'
-import { reconcileAccount } from './reconcile'
-import { unchecked } from './unchecked'
-import { SHOWN_MAX, unfinishedList } from './unfinished'
-import { unsettled } from './unsettled'
+import { toDealWith } from './findings'
 
 type Checklist = Answer<'close:checklist'>
-type Finding = Checklist['findings'][number]
 
 export async function checkPeriod(through: string | null): Promise<Markup> {
   if (!through) return note(html`Type a date above and press <b>Check this period</b>.`)
@@ -43,18 +28,8 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
       date, or re-open the period below.`)
   }
   const isToCome = through > today()
-  const [beginnings, ...others] = await Promise.all([
-    missingBeginnings(through),
-    unchecked(checklist),
-    bookedTwice(through),
-    countedTwice(through),
-    lockedOut(checklist),
-    unsettled(through),
-  ])
-  const late = others.flat()
-  const noted = beginnings.length + warnings.length + late.length
-  const outcome =
-    blockers.length || noted ? `${blockers.length} to deal with, ${noted} to be aware of` : 'nothing outstanding'
+  const outcome = clean ? 'nothing outstanding' : `${blockers.length} to deal with, ${warnings.length} to be aware of`
+  const drawn = await Promise.all(findings.map((each) => toDealWith(each, through)))
   const remark = textField('Note for the log, optional', '', {
     placeholder: 'October close, reviewed with the bank statement',
   })
@@ -62,7 +37,7 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
     `${through} · ${outcome}`,
     html`<div class="panel-body">
         ${isToCome && stillToCome(through)}
-        <div class="findings">${beginnings} ${clean ? !noted && !isToCome && allDone : findings.map(drawFinding)} ${late}</div>
+        <div class="findings">${clean ? !isToCome && allDone : drawn}</div>
         ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,
@@ -81,31 +56,6 @@ const allDone = note(
     sitting in draft, and nothing is waiting on a receipt.`,
   'ok',
 )
-
-const drawFinding = ({ key, severity, label, detail, items, count }: Finding): Markup =>
-  finding(
-    severity === 'blocker' ? 'high' : 'medium',
-    label,
-    html`${withCommas(detail)}
-      ${
-        items.length > 0 &&
-        unfinishedList(
-          items.slice(0, SHOWN_MAX).map((item) => ({
-            what: html`<span class="mono">${item.date}</span> ${withCommas(item.what)}`,
-            label: `open ${item.screen}`,
-            open: recordOf(key, item),
-          })),
-          items.length > SHOWN_MAX ? count - SHOWN_MAX : 0,
-        )
-      }`,
-  )
-
-/** Makes the action that opens the record of an unfinished item. */
-function recordOf(key: Finding['key'], { id, screen }: Finding['items'][number]): Offer {
-  if (key === 'unreconciled_accounts') return opens(reconcileAccount, id)
-  if (screen === 'reconcile') return leadsTo(screen, id)
-  return opens({ invoices: actions.showInvoice, bills: actions.showBill, journal: showEntry }[screen], id)
-}
 
 /** The button that closes the period. If there are blockers, a box has to be ticked first. */
 function closingFoot({ through, blockers }: Checklist, remark: Field<string>): Markup {

@@ -1,6 +1,6 @@
 /** Pay runs: the pay of one period. A run is a draft until it is posted, and can be thrown away until then. */
 import { dayFrom, oneOf, textOf } from '../../input'
-import { type Books, change, insert, row, rows, transact, update, value } from '../../ledger/books'
+import { type Books, change, insert, row, rows, transact, update } from '../../ledger/books'
 import { getLockDate } from '../../ledger/open-period'
 
 /**
@@ -69,18 +69,6 @@ function refuseClosed(db: Books, payDate: string): void {
   const why = whyClosed(db, payDate)
   if (why) throw new Error(why)
 }
-
-/**
- * The number of drafts that could no longer be posted if the books were closed through a date. It tells no wages, since
- * those who close a period may not see them.
- */
-export const waitingRuns = (db: Books, { through }: { through: string }): number =>
-  value(
-    db,
-    "SELECT COUNT(*) FROM pay_runs WHERE status = 'draft' AND pay_date > ? AND pay_date <= ?",
-    getLockDate(db) ?? '',
-    dayFrom(through, 'A closing date is needed, as YYYY-MM-DD'),
-  ) ?? 0
 
 /** Changes the pay date of a draft. Its period and its lines stay. */
 export function setPayDate(db: Books, { id, payDate }: { id: number; payDate: string }): true {

@@ -1,0 +1,116 @@
+/** Lists what is unfinished before the books are closed up to a date. */
+import { THRESHOLD_CENTS } from '../../documents/coverage'
+import { dayFrom } from '../../input'
+import type { Books } from '../../ledger/books'
+import { plainMoney, sumOf } from '../../ledger/money'
+import { getLockDate, getPostCeiling } from '../../ledger/open-period'
+import { trialBalance } from '../../ledger/reports'
+import { unshown } from '../reconciliation/unshown'
+import { BLOCKERS } from './blockers'
+import type { Check, ClosingPeriod } from './check'
+import { DOUBTFUL } from './doubtful'
+import { UNCHECKED } from './unchecked'
+import { UNPOSTED } from './unposted'
+
+type Key = 'unbalanced' | keyof typeof BLOCKERS | keyof typeof DOUBTFUL | keyof typeof UNPOSTED | keyof typeof UNCHECKED
+
+export interface CloseFinding {
+  key: Key
+  /** Closing with a blocker has to be forced. */
+  severity: 'blocker' | 'warning'
+  label: string
+  count: number
+  detail: string
+  items: { id: number; date: string | null; what: string; screen: Check['screen'] }[]
+}
+
+export interface CloseChecklist {
+  through: string
+  lockDate: string | null
+  alreadyClosed: boolean
+  /** First the blockers, then the warnings. */
+  findings: CloseFinding[]
+  blockers: CloseFinding[]
+  warnings: CloseFinding[]
+  clean: boolean
+  canClose: boolean
+}
+
+export interface ChecklistRequest {
+  through: string
+  /** Smaller amounts need no receipt. */
+  thresholdCents?: number | null
+}
+
+export function closeChecklist(db: Books, asked: ChecklistRequest): CloseChecklist {
+  const through = dayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
+  const lockDate = getLockDate(db)
+  const period = {
+    after: lockDate ?? '',
+    through,
+    thresholdCents: asked.thresholdCents ?? THRESHOLD_CENTS,
+    differing: unshown(db, { through }),
+  }
+  const blockers = [...unbalanced(db, through), ...findingsOf(db, period, 'blocker', BLOCKERS)]
+  // What is not posted in an accountant's copy is for the owner to post.
+  const unposted = getPostCeiling(db) === null && UNPOSTED
+  const warnings = findingsOf(db, period, 'warning', { ...DOUBTFUL, ...unposted, ...UNCHECKED })
+  const findings = [...blockers, ...warnings]
+  return {
+    through,
+    lockDate,
+    alreadyClosed: lockDate !== null && lockDate >= through,
+    findings,
+    blockers,
+    warnings,
+    clean: findings.length === 0,
+    canClose: blockers.length === 0,
+  }
+}
+
+function unbalanced(db: Books, through: string): CloseFinding[] {
+  const { totalDebit, totalCredit, balanced } = trialBalance(db, { to: through })
+  if (balanced) return []
+  const difference = Math.abs(totalDebit - totalCredit)
+  return [
+    {
+      key: 'unbalanced',
+      severity: 'blocker',
+      label: 'The trial balance does not balance',
+      count: 1,
+      detail: `Debits ${plainMoney(totalDebit)} against credits ${plainMoney(totalCredit)}, a difference of ${plainMoney(difference)}. This should be impossible through the app, so the file has been changed by something else. Do not close.`,
+      items: [],
+    },
+  ]
+}
+
+/** The most items that a warning lists. */
+const LISTED_MAX = 50
+
+/** Runs some checks in their order. Each that finds something gives a finding. */
+const findingsOf = (
+  db: Books,
+  period: ClosingPeriod,
+  severity: CloseFinding['severity'],
+  checks: Partial<Record<Key, Check>>,
+): CloseFinding[] =>
+  Object.entries(checks).flatMap(([key, { find, one, more, detail, screen }]) => {
+    const found = find(db, period)
+    const { length: count } = found
+    if (!count) return []
+    const sum = plainMoney(sumOf(found, ({ cents = 0 }) => cents))
+    const listed = severity === 'warning' ? found.slice(0, LISTED_MAX) : found
+    return {
+      key: key as Key,
+      severity,
+      label: count === 1 ? one : `${count} ${more}`,
+      count,
+      detail: typeof detail === 'string' ? detail : detail(sum, period),
+      items: listed.map(({ id, date, what, cents }) => ({
+        id,
+        date,
+        what: cents === undefined ? what : `${what}, ${plainMoney(cents)}`,
+        screen,
+      })),
+    }
+  })

@@ -1,0 +1,84 @@
+/** What the books seem to lack, or to have twice: first money, then goods. */
+import { missingBeginnings } from '../../banking/beginnings'
+import { twiceThrough } from '../../banking/booked-twice/finding'
+import { overdrawnCards, overduePayouts } from '../../banking/payouts'
+import { type AccountRow, accountById } from '../../ledger/accounts'
+import { plainMoney, sumOf, unitsOf } from '../../ledger/money'
+import { perhapsTwice } from '../../stockroom/counts/open-counts'
+import type { Check } from './check'
+
+export const DOUBTFUL = {
+  missing_beginnings: {
+    find: (db, { through }) =>
+      missingBeginnings(db)
+        .filter(({ began_on }) => began_on <= through)
+        .map(({ account_id: id, began_on: date, code, name, began_cents, lacking_cents }) => ({
+          id,
+          date,
+          what: `${code} ${name} had ${plainMoney(began_cents)}, and your books lack ${plainMoney(lacking_cents)} by then`,
+        })),
+    one: 'An account is off by what the bank had before the books begin',
+    more: 'accounts are off by what the bank had before the books begin',
+    detail: 'Enter that first, or it can only be dated after this period.',
+    screen: 'banking',
+  },
+  differing_statements: {
+    find: (_, { differing }) =>
+      differing.map(({ reconciliationId: id, entries, shown }) => {
+        const own = entries.length ? entries : shown
+        const what = own.map(({ memo }) => memo || '(no memo)').join(' and ')
+        return { id, date: own[0]?.date ?? null, what, cents: sumOf(own, ({ amount }) => amount) }
+      }),
+    one: 'An entry is not on the statement as it is in your books',
+    more: 'entries are not on the statement as they are in your books',
+    detail: 'The bank has shown that money otherwise, or not at all.',
+    screen: 'reconcile',
+  },
+  booked_twice: {
+    // Where a finished statement tells what is there twice, nothing else is asked about the same entries.
+    find: (db, { through, differing }) =>
+      twiceThrough(db, { through })
+        .filter((twice) => !differing.some(({ entries }) => entries.some(({ entryId }) => entryId === twice.entryId)))
+        .map(({ entryId: id, date, memo: what, amount }) => ({ id, date, what, cents: Math.abs(amount) })),
+    one: 'An entry seems to have money that the books had already',
+    more: 'entries seem to have money that the books had already',
+    detail: 'If it is the same money, it counts twice.',
+    screen: 'journal',
+  },
+  missing_payouts: {
+    find: (db, { through }) =>
+      overduePayouts(db, through).map(({ accountId: id, paidOn: date, amountCents }) => {
+        const { code, name } = accountById(db, id) as AccountRow
+        return { id, date, what: `${code} ${name}`, cents: Math.abs(amountCents) }
+      }),
+    one: 'A card payout did not reach the books',
+    more: 'card payouts did not reach the books',
+    detail: 'It still stands in its clearing account, where its row from the bank belongs.',
+    screen: 'banking',
+  },
+  overdrawn_cards: {
+    find: (db, { through }) =>
+      overdrawnCards(db, through).map(({ id, code, name, cents }) => ({
+        id,
+        date: null,
+        what: `${code} ${name}`,
+        cents,
+      })),
+    one: 'More was paid out than was sold by card',
+    more: 'accounts have paid out more than was sold by card',
+    detail: 'Sales of the card feed may be waiting, or were posted without it.',
+    screen: 'banking',
+  },
+  counted_twice: {
+    find: (db, { through }) =>
+      perhapsTwice(db, { through }).map(({ receiptId: id, broughtOn: date, code, billId, on, qtyMilli }) => ({
+        id,
+        date,
+        what: `${code} came ${billId === null ? 'from a build' : 'with a bill'}, and ${unitsOf(qtyMilli)} had been counted on ${on}`,
+      })),
+    one: 'A count may have the same goods as a bill or a build',
+    more: 'counts may have the same goods as a bill or a build',
+    detail: 'They came after they were counted, and nobody was asked whether they are there twice.',
+    screen: 'stock',
+  },
+} satisfies Record<string, Check>
