@@ -2,6 +2,7 @@
  * The entries that bring a company's balances over from another program. They are known by their memo. What they post
  * was neither sold nor paid in these books, so reports about that leave it out.
  */
+import { textOf } from '../input'
 import { type Books, row, rows, value } from './books'
 import { isReversed, withMending, withReplacements } from './replacements'
 import type { AccountTotal } from './totals'
@@ -13,6 +14,12 @@ export const OPENING_MEMO = 'Opening balances brought in from QuickBooks'
  * profit.
  */
 export const UNPAID_MEMO = `${OPENING_MEMO}, unpaid since`
+
+/** The memo of any other entry. Whoever sends money to the bank writes its text, and must not turn it into one of these. */
+export function memoOfOthers(given: unknown): string {
+  const memo = textOf(given)
+  return memo.toLowerCase().startsWith(OPENING_MEMO.toLowerCase()) ? `“${memo}”` : memo
+}
 
 /** SQL for a table with the ids of these entries, or of those with one memo, and of all that undo or replace one. */
 const withOpening = (name: string, memo = OPENING_MEMO): string =>
