@@ -133,6 +133,18 @@ test('whoever sells brings money into the bank, and takes none out of it', async
   expect([await bank('1000', '4000', ben), await bank('1010', '1000', owner)]).toEqual([1, 2])
 })
 
+test('whoever may enter no bills has none entered each month either', async () => {
+  createAccount(db, { code: '6600', name: 'Rent', type: 'expense' })
+  const owner = await member('maya')
+  const kim = await member('kim', 'accountant', owner)
+  const vendorId = await api.call('vendors:create', { name: 'Cousin Ltd' }, owner.session)
+  const rent = { name: 'Rent', kind: 'bill', vendorId, frequency: 'monthly', startDate: '2026-03-01' }
+  const repeat = (by: Member) =>
+    api.call('recurring:create', { ...rent, lines: [{ accountCode: '6600', amount: 500 }] }, by.session)
+  await expect(repeat(kim)).rejects.toThrow('You may not do this, since it enters bills.')
+  expect(await repeat(owner)).toBe(1)
+})
+
 test('overlapping calls sign only the entries that each has posted', async () => {
   const owner = await member('maya')
   const ben = await member('ben', 'bookkeeper', owner)

@@ -10,6 +10,7 @@ import {
   form,
   html,
   live,
+  mayAsk,
   money,
   note,
   numberField,
@@ -47,7 +48,7 @@ export async function recurringForm(): Promise<void> {
   }
   const typed = {
     name: textField('Name', '', { placeholder: 'Monthly rent' }),
-    kind: selectField('What kind', KINDS),
+    kind: selectField('What kind', mayAsk('bills:create') ? KINDS : KINDS.slice(0, 1)),
     ...scheduleFields(),
     memo: textField('Memo on each one', '', { placeholder: 'Monthly rent' }),
   }

@@ -2,6 +2,7 @@
  * Creates recurring transactions. The accounts must exist now; whether they are still in use is checked at each
  * posting.
  */
+import { checkMayAlso } from '../../access/users'
 import { amountFrom, dayFrom, listFrom, nameFrom, oneOf, priceFrom, textOf, wholeFrom } from '../../input'
 import { accountByCode } from '../../ledger/accounts'
 import { type Books, insert } from '../../ledger/books'
@@ -71,6 +72,7 @@ function entryLine(db: Books, line: TemplateLine, name: string) {
 }
 
 function billOf(db: Books, { vendorId, reference }: NewRecurring, given: TemplateLine[]) {
+  checkMayAlso(db, 'bills:create', 'enters bills')
   if (!vendorId) throw new Error('A recurring bill needs a vendor')
   const vendor = existingVendor(db, vendorId)
   const lines = given.map((line, index) => billLine(db, line ?? {}, `Line ${index + 1}`))
