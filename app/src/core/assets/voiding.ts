@@ -3,6 +3,7 @@ import { laterOf } from '../dates'
 import { type Books, rows, transact, update } from '../ledger/books'
 import { reversalOf, reverseEntry } from '../ledger/journal'
 import { mendingDay } from '../ledger/open-period'
+import { stemsFrom } from '../ledger/replacements'
 import { checkHeld, existingAsset } from './assets'
 
 /**
@@ -16,7 +17,7 @@ export function voidAsset(db: Books, { id }: { id: number }): true {
   const posted = rows<{ entry_id: number; entry_date: string }>(
     db,
     `SELECT entry_id, entry_date FROM depreciation_posts JOIN journal_entries e ON e.id = entry_id
-     WHERE asset_id = ? AND NOT by_hand ORDER BY period_end`,
+     WHERE asset_id = ? AND ${stemsFrom('e', 'depreciation')} ORDER BY period_end`,
     id,
   )
   return transact(db, () => {

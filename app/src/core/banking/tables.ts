@@ -47,6 +47,8 @@ export const tables: Tables = {
     derived: {
       status: `SELECT CASE WHEN status = 'posted' AND entry_id IS NULL THEN 'new'
         WHEN status = 'new' AND entry_id IS NOT NULL THEN 'posted' ELSE status END`,
+      free_from: `SELECT free_from
+        WHERE free_from IN (SELECT entry_date FROM journal_entries WHERE reverses_id IS NOT NULL)`,
     },
     whenMended: followMended,
     staysBehind: bankAmounts,

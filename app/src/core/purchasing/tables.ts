@@ -190,6 +190,12 @@ export const tables: Tables = {
   },
   checks: {
     takesClass: 'row',
+    /** Whoever signs a cheque pays what its bill says, to whom that is from. */
+    derived: {
+      payee: `SELECT name FROM bill_payments p JOIN bills b ON b.id = bill_id JOIN vendors v ON v.id = b.vendor_id
+        WHERE p.id = payment_id`,
+      amount_cents: 'SELECT amount_cents FROM bill_payments WHERE id = payment_id',
+    },
     /**
      * A cheque has the day and the amount of its payment. It belongs to the cheque book of the account that paid it,
      * unless its number is taken there.

@@ -24,12 +24,14 @@ export interface SettledDocument {
 type MoneyTable = keyof typeof MOVED
 type DocumentOf = (db: Books, id: number) => SettledDocument
 
-type Followed = 'followsEntry' | 'moneyOn' | 'alwaysPosted' | 'derived' | 'comesTo' | 'whenMended' | 'staysBehind'
+type Followed =
+  'followsEntry' | 'moneyOn' | 'alwaysPosted' | 'postedAs' | 'derived' | 'comesTo' | 'whenMended' | 'staysBehind'
 
 /** What a table of such money declares, so that its rows follow their entries. */
 export const followsMoney = (table: MoneyTable, documentOf: DocumentOf): Required<Pick<Table, Followed>> => ({
   followsEntry: 'untilVoided',
   alwaysPosted: 'TRUE',
+  postedAs: [MOVED[table].source],
   derived: {
     voided: VOIDED,
     // Money that seems to move only later would be owed until then.
