@@ -14,7 +14,7 @@ import { readTexts, type Text, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
 import { leftFor, matchAll } from './matching'
 import { type Money, moneyFor } from './money'
-import { asBelonging, asOne, asOpening, asSameAs, type Belonging } from './naming'
+import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
 
 export interface Weighed {
@@ -119,6 +119,7 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 
-export { isForSlip } from './slips'
+export { besides, HELD_MIN, isNear, untold } from './besides'
+export { together } from './other-sums'
 export type { Belonging }
-export { asOne, perhapsOpening, rowsBeforeOpening }
+export { perhapsOpening, rowsBeforeOpening }

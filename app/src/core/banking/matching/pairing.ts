@@ -72,8 +72,8 @@ export function leftAmong<Thing extends Counterpart>(things: Thing[]): Left<Thin
 /** Finds those of many things that a text names, and the nearest of the others. */
 function shelfOf<Thing extends Counterpart>(things: Thing[]): Left<Thing> {
   const signed = things.flatMap((thing) => {
-    const { words, numbers } = signsOf(thing)
-    return [...new Set([...words, ...numbers.flat()])].map((word) => ({ word, thing }))
+    const { people, numbers } = signsOf(thing)
+    return [...new Set([...people.flatMap(({ words }) => words), ...numbers.flat()])].map((word) => ({ word, thing }))
   })
   const ofWord = groupedBy(signed, ({ word }) => word)
   let open = things.map((thing) => ({ thing, day: dayNumber(thing.day) })).sort((one, other) => one.day - other.day)

@@ -12,13 +12,18 @@ const CASH = saying(
 const CHEQUE = saying('\\b(?:check|cheque|chèque|chq|chk|ck|scheck)\\b', '^ \\d{3,} $')
 const BROUGHT = saying('deposit|einzahl|paid in|storting|\\b(?:counters?|branch|checks|cheques|chèques)\\b')
 const TRANSFER = saying(
-  'transfer|xfer|zelle|venmo|überweis|virement|overboek|overschrijv|bonifico|przelew',
+  'transfer|överför|xfer|zelle|venmo|überw|dauerauf|virement|overboek|overschrijv|bonifico|przelew',
   '\\b(?:ach|sepa|wire|bgc|vir|pix)\\b',
 )
 const PAID_OUT = saying('payout|settlement|merchant')
 const TAKEN_BACK = saying(
   '\\b(?:return|unpaid|dishono|bounce|nsf\\b|insufficient|charge ?back|dispute|revers|reject)',
   'rück(?:last|buch|gabe)|impay|rejet|devol|devuel|insolut|stornier',
+)
+
+const AHEAD = saying(
+  'anzahlung|vorausz|vorkasse|acompte|arrhes|aanbetaling|vooruitbet|anticipo|acconto|caparra|zaliczk|záloh|förskott|forsku',
+  'ennakko|előleg|аванс|предоплат|προκαταβ|down ?payment|prepay|deposit (?:on|for)\\b',
 )
 
 export interface Way {
@@ -32,6 +37,8 @@ export interface Way {
   isTransfer: boolean
   /** Whether a card company has paid out what customers had paid there. */
   isPaidOut: boolean
+  /** Whether it was paid before its invoice is written, as on an order. */
+  isAhead: boolean
   /** Whether the bank takes back what it had paid in. */
   isTakenBack: boolean
 }
@@ -45,6 +52,7 @@ export const wayIn = remembering((description): Way => {
     isBrought: isCash || isCheque || BROUGHT.test(whole),
     isTransfer: !isCash && TRANSFER.test(whole),
     isPaidOut: PAID_OUT.test(whole),
+    isAhead: AHEAD.test(whole),
     isTakenBack: TAKEN_BACK.test(whole),
   }
 })
@@ -52,7 +60,7 @@ export const wayIn = remembering((description): Way => {
 /** Other words for how money goes, and for where. */
 const HOW = new Set(
   `stripe square paid number num from direct standing remote item credit bank account savings
-   filiale agence reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift`
+   via internet filiale agence geldautomat reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift`
     .split(/\s+/)
     .map(plainLetters),
 )
