@@ -486,13 +486,14 @@ test.each<[string, Moved[], Moved[], number[]]>([
 })
 
 test.each([
-  ['on Monday', '2026-03-09', '2026-03-16'],
-  ['on Wednesday, when the next takings have come in', '2026-03-11', '2026-03-18'],
-])('what a card company pays %s counts once, though a day was not typed', (_, first, second) => {
+  ['on Monday counts once, though a day was not typed', '2026-03-09', '2026-03-16', []],
+  ['on Wednesday too, when the next takings have come in', '2026-03-11', '2026-03-18', []],
+  ['counts once, though 830.00 were typed for 380.00', '2026-03-09', '2026-03-16', [83_000]],
+])('what a card company pays %s', (_, first, second, typed) => {
   const week = [31_000, 12_000, 45_000, 22_000, 18_000].map(
     (cents, at): Moved => [`2026-03-0${at + 3}`, 'Takings', cents],
   )
-  const next = [25_000, 41_000, 38_000, 16_000, 29_000].map(
+  const next = [25_000, 41_000, ...typed, 16_000, 29_000].map(
     (cents, at): Moved => [`2026-03-${at + 10}`, 'Takings', cents],
   )
   // The bank's file may begin with the newest.
@@ -500,10 +501,10 @@ test.each([
     [second, 'CARDPAY 2603167', 146_765],
     [first, 'CARDPAY 2603097', 126_080],
   ]
-  finishWith([...week, ...next.toSpliced(2, 1)], payouts)
+  finishWith([...week, ...next], payouts)
   expect(askedAbout().map(({ entries, shown }) => [entries.length, shown[0]?.date])).toEqual([
     [5, first],
-    [4, second],
+    [next.length, second],
   ])
   answer('same')
   expect(balances()).toEqual([272_845, 0, -274_765, 0, 1920])

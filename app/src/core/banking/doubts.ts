@@ -166,7 +166,7 @@ function notOwed(row: BankRow): string | null {
     return 'No invoice owes this money. Write the one that it pays, or pay it back in Stripe and post both to the same account.'
   }
   return wayIn(row.description).isAhead
-    ? 'This seems to be paid ahead. Write its invoice first, and record it there. Or post it now: once you write the invoice, you are asked whether this has paid a part of it.'
+    ? 'This seems to be paid ahead. Write its invoice first, and record it there. Posted now, it counts twice once that is written.'
     : null
 }
 

@@ -12,7 +12,7 @@ import { type Movement, type ToldRow, toldRows, waitingRows } from '../matching/
 import { leftAmong, pairUp } from '../matching/pairing'
 import { readTexts, type Text, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
-import { leftFor, matchAll } from './matching'
+import { leftFor, matchAll } from './choosing'
 import { type Money, moneyFor } from './money'
 import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'

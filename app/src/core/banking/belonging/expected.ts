@@ -22,7 +22,9 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
     db,
     received,
     `SELECT 'invoice' AS kind, i.id, IFNULL(${oldNumberOf('i')}, number) AS number,
-       IFNULL(${asKnown('i')}, number) AS called, c.name AS party, issue_date AS day, ${BALANCE} AS amount
+       IFNULL(${asKnown('i')}, number) AS called, c.name AS party, issue_date AS day, ${BALANCE} AS amount,
+       (SELECT MAX(number) FROM invoices v WHERE v.customer_id = i.customer_id AND v.status = 'void'
+          AND v.issue_date BETWEEN date(i.issue_date, '-${DAYS_AHEAD} days') AND i.issue_date) AS paidNumber
      FROM ${INVOICE_SUMS} i JOIN customers c ON c.id = i.customer_id
      WHERE i.id IN ${perhapsUnpaidInvoices(db)} AND +status = 'issued' AND ${IS_OWED} ORDER BY due_date, i.id`,
     ({ called, party }) => `invoice ${called}, ${party}`,

@@ -76,7 +76,7 @@ export function asThing({
     until,
     amount,
     name: `${memo ? `“${memo}”` : `entry ${id}`} of ${day}`,
-    party: isSomebody ? people : [memo, ...(people ?? '').split(',')].join('\n'),
+    party: isSomebody ? people : [memo, ...(people?.split(',') ?? [])].join(' · '),
     isSomebody: Boolean(isSomebody),
     number: written ?? CHEQUE_TYPED.exec(memo)?.[1] ?? null,
     purse: { left: Math.abs(amount) },

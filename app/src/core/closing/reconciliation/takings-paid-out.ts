@@ -33,7 +33,7 @@ export function paidOutFor<Taken extends Moved>(payouts: PaidOut<Taken>[], payer
 
 /**
  * Gives each payout its takings, and each of these to only one. Once a company has paid for several days, what else it paid was
- * for the days before, too, though somebody has not typed the takings of each.
+ * for the days before, too, though somebody has not typed the takings of each, or one of them wrongly.
  */
 function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string[]): PaidOut<Taken>[] {
   const had = new Set<Taken>()
@@ -47,7 +47,7 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string
   const paid = new Set(whole.map(({ shown }) => shown))
   const payers = new Set([...before, ...[...paid].map(payerOf)])
   const others = payouts.filter(({ shown }) => !paid.has(shown) && payers.has(payerOf(shown)))
-  return [...whole, ...pairUp(others, ({ shown, takings }) => (sumOf(takings, amountOf) < shown.amount ? takings : []))]
+  return [...whole, ...pairUp(others, ({ takings }) => takings)]
 }
 
 const amountOf = ({ amount }: Moved): number => amount
