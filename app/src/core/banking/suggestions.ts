@@ -116,31 +116,24 @@ const comparedWords = remembering((description): string => {
 const isTelling = (words: string): boolean =>
   words.replace(/[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu, 'xx').length >= LETTERS_MIN
 
-/** What each column of a table has told, as it is compared here. */
-const tellingTexts = (description: string): string[] => textsIn(description).map(comparedWords).filter(isTelling)
-
 /** What of a row tells its account. */
 type RowWords = Pick<BankRow, 'description' | 'reference'>
-
-/** Suggests an account for a row: by all that it says or, if some of its texts are given, by these alone. */
-type Suggest = (told: RowWords, texts?: string[]) => Suggestion | null
 
 /**
  * Makes the function that suggests an account for a row: the one that most lines with a similar description went to, or
  * null where they don't agree. A fee goes where the feed says.
  */
-export function suggestionsFrom({ coded, chosen, fees }: History): Suggest {
+export function suggestionsFrom({ coded, chosen, fees }: History): (told: RowWords) => Suggestion | null {
   // Statements repeat the same few descriptions, so each is looked up only once.
   const choices = [...groupedBy(chosen, ({ memo }) => memo).values()].map(([newest]) => newest)
   const byWhole = remembering((words) => suggest({ coded, chosen: choices }, words))
   // One example is not enough here: many rows are a "Card payment", among other things.
   const byText = remembering((words) => suggest({ coded, chosen: [] }, words))
-  const bySome = (texts: string[]) => texts.reduce<Suggestion | null>((found, words) => found ?? byText(words), null)
-  return ({ description, reference }, some) => {
+  return ({ description, reference }) => {
     if (fees && isFee(reference)) return fees
-    if (some) return bySome(some)
-    const texts = tellingTexts(description)
-    return byWhole(comparedWords(description)) ?? (texts.length > 1 ? bySome(texts) : null)
+    const texts = textsIn(description)
+    const found = byWhole(comparedWords(description))
+    return found ?? texts.reduce((known: Suggestion | null, text) => known ?? byText(comparedWords(text)), null)
   }
 }
 
@@ -179,8 +172,7 @@ export function suggestForAlike(
   { account_id, description }: Pick<BankRow, 'account_id' | 'description'>,
   isAnew = false,
 ): void {
-  const told = tellingTexts(description)
-  const sharedBy = sharedWith(description)
+  const isAlike = alikeTo(description)
   // The sign `+` keeps SQLite from reading all rows of the account.
   const alike = rows<RowWords & { id: number }>(
     db,
@@ -188,31 +180,24 @@ export function suggestForAlike(
      WHERE status = 'new' AND (suggested_account_id IS NULL OR ?) AND +account_id = ?`,
     isAnew ? 1 : 0,
     account_id,
-  ).flatMap((row) => {
-    const shared = sharedBy(row.description)
-    const isSame = shared.length === told.length && tellingTexts(row.description).length === told.length
-    return shared.length ? { ...row, shared, isSame } : []
-  })
-  if (!alike.length) return
-  const suggest = suggestionsFrom(historyFor(db, account_id))
-  for (const { id, shared, isSame, ...words } of alike) {
-    // The posted row is an example only of what both say.
-    const suggestion = suggest(words, isAnew || isSame ? undefined : shared)
-    if (suggestion || isAnew) update(db, 'bank_rows', id, asColumns(suggestion))
-  }
+  ).filter((row) => isAlike(row.description))
+  suggestAnew(db, account_id, alike)
 }
 
-/** Makes the function that gives the texts that a description shares with this one. Thousands may be compared. */
-function sharedWith(description: string): (other: string) => string[] {
-  const told = tellingTexts(description)
+/** Makes the function that tells whether a description shares a text with this one. Thousands may be compared. */
+function alikeTo(description: string): (other: string) => boolean {
+  const told = textsIn(description).map(comparedWords).filter(isTelling)
   // Most others lack the longest word, as the bank writes it.
-  const wordsOf = (text: string) => text.match(/\p{L}+/gu)?.filter((word) => !MONTH.test(word)) ?? []
-  const marks = textsIn(description.toLowerCase()).flatMap(
-    (text) => wordsOf(text).reduce((longest, word) => (word.length > longest.length ? word : longest), '') || [],
-  )
+  const longest = (text: string) =>
+    (text.match(/\p{L}+/gu) ?? [])
+      .filter((word) => !MONTH.test(word))
+      .reduce((found, word) => (word.length > found.length ? word : found), '')
+  const marks = textsIn(description.toLowerCase()).map(longest).filter(Boolean)
   return (other) => {
     const text = other.toLowerCase()
-    return marks.some((mark) => text.includes(mark)) ? tellingTexts(other).filter((words) => told.includes(words)) : []
+    return (
+      marks.some((mark) => text.includes(mark)) && textsIn(other).some((each) => told.includes(comparedWords(each)))
+    )
   }
 }
 

@@ -52,25 +52,13 @@ export function lastFor<Thing>(things: Thing[], amount: number, centsOf: CentsOf
 
 /**
  * Of the amounts that were paid, those in which a pay run of this sum was collected from one account on one day. Most
- * providers take the wages and the taxes by themselves, and how much tax they have withheld is not in the books.
+ * providers take the wages and the taxes by themselves, and some the taxes in two parts. How much tax they have withheld is
+ * not in the books.
  */
 export const collectedFor = (sum: number, paid: Pick<Movement, 'accountId' | 'date' | 'amount'>[]): number[] =>
-  [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()]
-    .map((ofDay) => ofDay.map(({ amount }) => amount))
-    .flatMap((amounts) => inTwoOrThree(amounts, sum))
-
-/** Some take the taxes in two parts. Among many payments, three would come to the sum by chance. */
-function inTwoOrThree(paid: number[], sum: number): number[] {
-  const both = inTwo(paid, sum)
-  if (both.length || paid.length > TRIED_MAX) return both
-  return paid.flatMap((wages, at) => {
-    const taxes = Math.abs(wages) > Math.abs(sum) / 2 ? inTwo(paid.toSpliced(at, 1), sum - wages) : []
-    return taxes.length ? [wages, ...taxes] : []
+  [...groupedBy(paid, ({ accountId, date }) => `${accountId} ${date}`).values()].flatMap((ofDay) => {
+    const parts = severalOf(ofDay, Math.abs(sum), ({ amount }) => Math.abs(amount)) ?? []
+    return parts.length > COLLECTED_MAX ? [] : parts.map(({ amount }) => amount)
   })
-}
 
-/** The amounts of which two come to a sum. */
-function inTwo(amounts: number[], sum: number): number[] {
-  const alike = groupedBy(amounts, (amount) => amount)
-  return amounts.filter((amount) => (alike.get(sum - amount)?.length ?? 0) > (amount * 2 === sum ? 1 : 0))
-}
+const COLLECTED_MAX = 3
