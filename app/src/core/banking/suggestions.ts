@@ -7,7 +7,7 @@ import { remembering } from '../remembering'
 import { textsIn } from '../statements/descriptions'
 import { type BankRow, isFee, isMatchedWithOthers } from './bank-rows'
 import { labelOf } from './clearing-accounts'
-import { isHow, wayIn } from './matching/ways'
+import { isCash, isHow } from './matching/ways'
 import { wordsIn } from './matching/words'
 
 const LINES_READ = 600
@@ -99,17 +99,18 @@ const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
 const MONTH =
   /^(jan(uary?)?|feb(ruary?)?|mar(ch|z)?|apr(il)?|ma[iy]|jun[ei]?|jul[iy]?|aug(ust)?|sept?(ember)?|o[ck]t(ober)?|nov(ember)?|de[cz](ember)?)$/
 
+/** The words of a description, in any script. Many differ in their numbers alone. */
+const comparedWords = (description: string): string => wordsWithout(description.replace(/\d+/g, ' '))
+
 /**
- * The words of a description, in any script. Where they say only how money went, the next may be for anything, unless it was
- * cash: that goes to and fro between the bank and the till.
+ * Where words say only how money went, the next may be for anything, unless it was cash: that goes to and fro between the
+ * bank and the till.
  */
-const comparedWords = remembering((description): string => {
-  const { whole } = wordsIn(description)
-  const words = whole
-    .trim()
-    .split(' ')
-    .filter((word) => !/\d/.test(word) && !MONTH.test(word))
-  return wayIn(description).isCash || !words.every(isHow) ? words.join(' ') : ''
+const wordsWithout = remembering((description): string => {
+  const words = wordsIn(description)
+    .letters.split(' ')
+    .filter((word) => !MONTH.test(word))
+  return isCash(description) || !words.every(isHow) ? words.join(' ') : ''
 })
 
 /** A Chinese or Japanese character tells as much as two letters. */

@@ -10,7 +10,7 @@ import { type Counterpart, giveBack } from '../matching/counterparts'
 import { isNamed, MAY_BE, oddsOf } from '../matching/judge'
 import { type Movement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
-import { readTexts, type Text, UNREAD } from '../matching/texts'
+import { readTexts, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
 import { leftFor, matchAll } from './choosing'
 import { type Money, moneyFor } from './money'
@@ -18,13 +18,13 @@ import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
 
 export interface Weighed {
+  /** The row, with what its text was found to say. */
+  row: Movement & Required<Pick<Movement, 'text'>>
   belongsTo: Belonging | undefined
   /** The thing of the books that the row belongs to. */
   found: Counterpart | undefined
   /** What else the row may be, the likeliest first. */
   perhaps: Counterpart[]
-  /** Whom its text names. */
-  text: Text
   /** What the waiting rows were compared with. */
   money: Money
 }
@@ -89,10 +89,12 @@ export const weighedAtOnce = (db: Books, row: Pick<BankRow, 'id'>): Weighed =>
 /** What is to be known of a row before it is posted as new money. */
 export function weighed(db: Books, { id }: Pick<BankRow, 'id'>, matched = matchedNow(db)): Weighed {
   const { belonging, rows, money, found, leftOf } = matched
-  const row = rows.find((each) => each.id === id)
-  const known = { belongsTo: belonging.get(id), found: row && found.get(row), text: row?.text ?? UNREAD, money }
-  if (!row || known.found) return { ...known, perhaps: [] }
-  const likely = leftOf(row)
+  const told = rows.find((each) => each.id === id) ?? toldRows(db, 'r.id = @id', { id })[0]
+  if (!told) throw new Error(`No imported row ${id}`)
+  const row = { ...told, text: told.text ?? UNREAD }
+  const known = { row, belongsTo: belonging.get(id), found: found.get(told), money }
+  if (!told.text || known.found) return { ...known, perhaps: [] }
+  const likely = leftOf(told)
     .map((thing) => ({ thing, odds: oddsOf(thing, row) }))
     .sort((one, other) => other.odds - one.odds)
   // Many that are unlikely may together be likely enough.

@@ -18,7 +18,7 @@ export interface Counterpart {
   number?: string | null
   /** What the books call an invoice: with its new number too, if it had another in an earlier program. */
   called?: string
-  /** That of the document that an entry has paid, or of a void invoice whose place this one has taken. */
+  /** Another by which it is paid: of the document, for an entry, or of the card's charge, or of a void invoice that this one replaces. */
   paidNumber?: string | null
   /** The entry that has the money already; null while it has still to be recorded. */
   entryId: number | null

@@ -3,7 +3,7 @@
  * came into the till.
  */
 import type { Recorded } from '../../banking/matching/payments'
-import { wayIn } from '../../banking/matching/ways'
+import { isBrought } from '../../banking/matching/ways'
 import { type Till, takingsIn, tillsOf } from '../../banking/tills'
 import { type Books, rows } from '../../ledger/books'
 
@@ -28,7 +28,7 @@ export function broughtFromTill(db: Books, asked: { accountId: number; since: st
        AND NOT EXISTS (SELECT 1 FROM explained_entries WHERE entry_id = e.id)
      ORDER BY r.txn_date, r.id`,
     asked,
-  ).filter(({ description }) => wayIn(description).isBrought)
+  ).filter(({ description }) => isBrought(description))
   const tills = incomes.length ? tillsOf(db).filter(({ cents }) => cents > 0) : []
   const open = tills.map((till) => ({ till, left: till.cents, takings: takingsIn(db, till, asked.since) }))
   return incomes.flatMap(({ accountId, description, ...brought }) => {

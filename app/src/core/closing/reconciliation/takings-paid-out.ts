@@ -53,7 +53,7 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string
 const amountOf = ({ amount }: Moved): number => amount
 
 /** The words that come with all that somebody pays. */
-const payerOf = ({ description }: Pick<Moved, 'description'>): string => wordsIn(description).names.join(' ')
+const payerOf = ({ description }: Pick<Moved, 'description'>): string => wordsIn(description).letters
 
 const PAYOUTS_READ = 50
 
