@@ -7,6 +7,7 @@ import { brewery } from './businesses/czechia'
 import { printers } from './businesses/egypt'
 import { landlord } from './businesses/england'
 import { sweeps } from './businesses/finland'
+import { café, judo } from './businesses/france'
 import { club } from './businesses/germany'
 import { boatyard } from './businesses/greece'
 import { haulier } from './businesses/hungary'
@@ -81,4 +82,6 @@ export const BUSINESSES = [
   tuitionCentre,
   venue,
   dairyFarm,
+  café,
+  judo,
 ]
