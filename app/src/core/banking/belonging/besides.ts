@@ -6,7 +6,7 @@ import { compareDates } from '../../dates'
 import type { Books } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { isMatchedOn } from '../bank-rows'
-import { FEE_MAX, lastFor } from '../matching/adding-up'
+import { FEE_MAX, paidOutAs } from '../matching/adding-up'
 import { type Counterpart, isLeft, isOpenFor } from '../matching/counterparts'
 import { asThing } from '../matching/entries'
 import { CASHED_DAYS, isNamed, MAY_BE, oddsOf, PAYOUT_DAYS } from '../matching/judge'
@@ -63,13 +63,15 @@ function broughtIn(held: Money['held'], row: Movement): Counterpart[] {
   return [asOne([first, ...others])]
 }
 
-/** The takings of the last days before money came in, if that is as much, less a fee. */
+/** The takings of some days before money came in, if that is as much, less a fee. */
 function takingsFor(db: Books, row: Movement): Counterpart[] {
   const typed = row.amount > 0 ? untold(db, row, Infinity, PAYOUT_DAYS) : []
   const earlier = typed.filter(({ amount, day }) => amount > 0 && day < row.date)
-  const byDay = earlier.sort((one, other) => compareDates(one.day, other.day))
-  const takings = lastFor(byDay, row.amount, ({ amount }) => amount)
-  return takings ? [asOne(takings)] : []
+  const [first, ...others] = paidOutAs(
+    earlier.sort((one, other) => compareDates(one.day, other.day)),
+    row.amount,
+  )
+  return first && others.length ? [asOne([first, ...others])] : []
 }
 
 /** Whether only a fee may be missing. Nothing is kept back of cash. */

@@ -1,12 +1,11 @@
 /** The payments that wait to be banked. Those that were taken to the bank together are found by their sum. */
 import { addDays } from '../../dates'
-import { type Group, groupedBy } from '../../grouping'
 import type { HeldPayment } from '../../sales/undeposited'
-import { FEE_MAX } from '../matching/adding-up'
+import { paidOutAs } from '../matching/adding-up'
 import { type Counterpart, isLeft } from '../matching/counterparts'
 import { MAY_BE, oddsOf, PAYOUT_DAYS } from '../matching/judge'
 import type { Movement } from '../matching/movements'
-import { isBrought, isPaidOut, isTransfer } from '../matching/ways'
+import { isBrought, isCash, isPaidOut, isTransfer } from '../matching/ways'
 import { asOne } from './naming'
 import { together } from './other-sums'
 
@@ -60,22 +59,14 @@ export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
 
 /** The card payments that a payout may be, less a fee. A card company pays out only what has come through it. */
 function payoutsOf(held: HeldMoney[], { amount, date, description }: Movement): Counterpart[] {
+  if (isCash(description)) return []
   const since = addDays(date, -PAYOUT_DAYS) ?? date
   const recent = held.filter(({ day, method }) => day >= since && !BROUGHT.test(method))
   const tells = isPaidOut(description) ? PAYOUT : PERHAPS_PAYOUT
   return [...new Set(recent.map(({ method }) => method))].flatMap((way) => {
     const own = recent.filter((payment) => payment.method === way || payment.amount < 0)
-    const able = daysInARow(own)
-      .map(asOne)
-      .filter((slip) => slip.amount > amount && slip.amount * (1 - FEE_MAX) <= amount)
-    return able.map((slip) => ({ ...slip, name: `${slip.name}, less a fee`, tells }))
+    const [first, ...others] = paidOutAs(own, amount)
+    const slip = first && asOne([first, ...others])
+    return slip && slip.amount > amount ? { ...slip, name: `${slip.name}, less a fee`, tells } : []
   })
-}
-
-/** The payments of each day, and those of days that followed each other. */
-function daysInARow(payments: HeldMoney[]): Group<HeldMoney>[] {
-  const days = [...groupedBy(payments, ({ day }) => day).values()]
-  return days.flatMap((_, from) =>
-    days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat() as Group<HeldMoney>),
-  )
 }

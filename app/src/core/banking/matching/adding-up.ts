@@ -42,12 +42,12 @@ function anyOf<Held>(held: Held[], amount: number, centsOf: CentsOf<Held>): Held
 /** The most that a card company keeps back. */
 export const FEE_MAX = 0.05
 
-/** The last of some things in a row, if they come to an amount and a fee: the takings that were paid out in one sum. */
-export function lastFor<Thing>(things: Thing[], amount: number, centsOf: CentsOf<Thing>): Group<Thing> | null {
-  let [first, sum] = [0, sumOf(things, centsOf)]
-  while (first < things.length && sum * (1 - FEE_MAX) > amount) sum -= centsOf(things[first++] as Thing)
-  const last = things.slice(first)
-  return last.length > 1 && sum >= amount ? (last as Group<Thing>) : null
+/** The takings of a day, or of some that followed each other, if a card company has paid out that sum less its fee. */
+export function paidOutAs<Taken extends { day: string; amount: number }>(takings: Taken[], amount: number): Taken[] {
+  const days = [...groupedBy(takings, ({ day }) => day).values()]
+  const inARow = days.flatMap((_, from) => days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat()))
+  const isPaid = (sum: number) => sum >= amount && sum * (1 - FEE_MAX) <= amount
+  return inARow.find((taken) => isPaid(sumOf(taken, (each) => each.amount))) ?? []
 }
 
 /**

@@ -68,6 +68,8 @@ function whoIs(thing: Counterpart, movement: Movement): keyof typeof TELLS {
   if (!thing.isSomebody) {
     // People type "Draw Paul Miller", so a name may stand anywhere.
     if (own > 1 || (own === 1 && people.some(({ words }) => areOf(text.names, words)))) return 'them'
+    // On a bank slip, all who have paid are known.
+    if (people.length > 1 && text.best >= SURELY) return 'another'
     return text.names.length ? 'unsaid' : 'nobody'
   }
   const isSure = own >= SURELY || (own >= 1 && !text.isStrange)

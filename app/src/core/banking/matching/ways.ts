@@ -27,7 +27,7 @@ const isPaidIn = saying('deposit|einzahl|paid in|storting|\\b(?:counters?|branch
 export const isBrought = (text: string): boolean => isCash(text) || isCheque(text) || isPaidIn(text)
 
 const isSent = saying(
-  'transfer|överför|xfer|zelle|venmo|überw|dauerauf|virement|overboek|overschrijv|bonifico|przelew',
+  'transfer|överför|xfer|zelle|venmo|faster payment|bank credit|überw|dauerauf|gutschr|eingang|virement|overboek|overschrijv|bonifico|przelew',
   '\\b(?:ach|sepa|wire|bgc|vir|pix)\\b',
 )
 

@@ -1,6 +1,6 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
 
-import { lastFor } from '../../banking/matching/adding-up'
+import { FEE_MAX } from '../../banking/matching/adding-up'
 import { dayNumber } from '../../banking/matching/movements'
 import type { Moved } from '../../banking/matching/payments'
 import { wordsIn } from '../../banking/matching/words'
@@ -43,11 +43,19 @@ function pairedUp<Taken extends Moved>(payouts: PaidOut<Taken>[], before: string
       for (const each of takings) had.add(each)
       return takings.length ? [{ shown, takings }] : []
     })
-  const whole = pairUp(payouts, ({ shown, takings }) => lastFor(takings, shown.amount, amountOf) ?? [])
+  const whole = pairUp(payouts, ({ shown, takings }) => lastFor(takings, shown.amount))
   const paid = new Set(whole.map(({ shown }) => shown))
   const payers = new Set([...before, ...[...paid].map(payerOf)])
   const others = payouts.filter(({ shown }) => !paid.has(shown) && payers.has(payerOf(shown)))
   return [...whole, ...pairUp(others, ({ takings }) => takings)]
+}
+
+/** The last of some takings, if several of them come to an amount and a fee. */
+function lastFor<Taken extends Moved>(takings: Taken[], amount: number): Taken[] {
+  let [first, sum] = [0, sumOf(takings, amountOf)]
+  while (first < takings.length && sum * (1 - FEE_MAX) > amount) sum -= takings[first++]?.amount ?? 0
+  const last = takings.slice(first)
+  return last.length > 1 && sum >= amount ? last : []
 }
 
 const amountOf = ({ amount }: Moved): number => amount
