@@ -218,8 +218,9 @@ export function createApi(host: Host, folders?: FolderKeeper) {
       if (refusal) throw new Error(refusal)
       const work = () => operation(payload ?? {})
       const { company } = engine
-      const answer = await runAs(whoAsks(), company ? () => workingIn(company.db, work) : work, posted)
-      await afterChange(engine, name)
+      const who = whoAsks()
+      const answer = await runAs(who, company ? () => workingIn(company.db, work) : work, posted)
+      await runAs(who, () => afterChange(engine, name))
       return answer
     } catch (failure) {
       throw inPlainWords(failure)

@@ -26,8 +26,6 @@ export interface StockMove {
   lot_id: number | null
   /** The build that caused the movement, also when it was taken apart. */
   build_id: number | null
-  /** The entry that posted the value together with those of other invoices. */
-  shared_entry_id: number | null
   /** 1 if the goods only moved to another location. A transfer is two such movements. */
   is_transfer: 0 | 1
   /** The movement of a count that this one reverses, or reduces. */
