@@ -492,6 +492,19 @@ test('closing lists what nobody has decided about', async () => {
   expect(await open()).toEqual([])
 })
 
+test('what closing names is united, though the row that waits may be either of two transfers', async () => {
+  const lines = [
+    { code: '1000', debit: 50_000 },
+    { code: '1010', credit: 50_000 },
+  ]
+  for (const date of ['2026-05-06', '2026-05-07']) await call('entries:post', { date, memo: 'From savings', lines })
+  await bring(['2026-05-07', 'TFR 2', 50_000, null], ['2026-05-16', 'TFR', 50_000, '4000'])
+  const found = await call<BookedTwice[]>('entries:twice', { through: '2026-05-31' })
+  expect(found).toHaveLength(1)
+  for (const twice of found) await unite(twice)
+  expect([balanceOf('1000'), balanceOf('4000')]).toEqual([100_000, 0])
+})
+
 test.each([
   ['entries:unite', /: “Rent” of 2026-05-04 was taken back. .* reverse entry 4 /],
   ['entries:keepBoth', /: both stay in the books/],
