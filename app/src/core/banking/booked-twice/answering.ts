@@ -54,7 +54,7 @@ export function answeredMeanwhile(db: Books, { entryId, earlierIds }: Partial<Sa
   const asked = [...(earlierIds ?? []), entryId].map((id) => getEntry(db, Number(id)))
   const gone = asked.find((entry) => entry && standingFor(db, entry.id) === null)
   if (gone) {
-    return `This was answered meanwhile: “${gone.memo || 'no memo'}” of ${gone.entry_date} was taken back. If both were right, reverse entry ${reversalOf(db, gone.id)} in the journal, which took it back.`
+    return `This was answered meanwhile: entry ${gone.id} of ${gone.entry_date} was taken back. If both were right, reverse entry ${reversalOf(db, gone.id)} in the journal, which took it back.`
   }
   const isKept = value(db, 'SELECT 1 FROM kept_entries WHERE entry_id = ?', Number(entryId))
   return isKept
