@@ -2,9 +2,10 @@
 import { missingBeginnings } from '../../banking/beginnings'
 import { twiceThrough } from '../../banking/booked-twice/finding'
 import { overdrawnCards, overduePayouts } from '../../banking/payouts'
-import { type AccountRow, accountById } from '../../ledger/accounts'
+import { type AccountRow, accountByCode, accountById } from '../../ledger/accounts'
 import { plainMoney, sumOf, unitsOf } from '../../ledger/money'
-import { perhapsTwice } from '../../stockroom/counts/open-counts'
+import { countedAsProfit, perhapsTwice } from '../../stockroom/counts/open-counts'
+import { stockCheck } from '../../stockroom/stock'
 import type { Check } from './check'
 
 export const DOUBTFUL = {
@@ -78,7 +79,34 @@ export const DOUBTFUL = {
       })),
     one: 'A count may have the same goods as a bill or a build',
     more: 'counts may have the same goods as a bill or a build',
-    detail: 'They came after they were counted, and nobody was asked whether they are there twice.',
+    detail: 'They came after they were counted, and nobody has said whether they are there twice.',
+    screen: 'stock',
+  },
+  counted_as_profit: {
+    find: (db, period) =>
+      countedAsProfit(db, period).map(({ moveId: id, on: date, code, qtyMilli, cents }) => ({
+        id,
+        date,
+        what: `${unitsOf(qtyMilli)} ${code}`,
+        cents,
+      })),
+    one: 'A count has found goods that no bill has brought',
+    more: 'counts have found goods that no bill has brought',
+    detail: (sum) =>
+      `They make ${sum} of profit. Where a bill is still to come, enter it first: dated by the day on which the goods came, and at the expected price if it is not here yet. Otherwise the next period has a loss.`,
+    screen: 'stock',
+  },
+  differing_stock: {
+    find: (db, { through }) =>
+      stockCheck(db, { asOf: through })
+        .rows.filter(({ agrees }) => !agrees)
+        .map(({ code, name, difference: cents }) => {
+          return { id: accountByCode(db, code)?.id ?? 0, date: null, what: `${code} ${name}`, cents }
+        }),
+    one: 'A stock account does not agree with its goods',
+    more: 'stock accounts do not agree with their goods',
+    detail:
+      "Something other than a bill or a sale has reached it, such as a vendor's credit for goods that a count had missed before. The stock says what to do.",
     screen: 'stock',
   },
 } satisfies Record<string, Check>
