@@ -23,8 +23,8 @@ export interface History extends Sums {
 }
 
 /**
- * An item's history since the month of a day, through that or a later one. It begins earlier if goods were missing before, or some
- * were there that had never come, as is known by its end. Wherever it begins, it leads to the same.
+ * An item's history since the month of a day, through that or a later one. It begins earlier if goods were missing before, or
+ * some were there that had never come, as is known by its end. Wherever it begins, it leads to the same.
  */
 export function historySince(db: Books, itemId: number, day: string, through = monthOf(day)): History {
   const from = `${monthOf(day)}-01`
@@ -108,7 +108,7 @@ function documentsBefore(db: Books, itemId: number, day: string, moves: CostedMo
   return [...groupedBy(found, documentOf).values()]
 }
 
-/** The layers that were there before a day, the oldest first. What is left came in last, and the oldest has what the others leave. */
+/** The layers before a day, the oldest first. What is left came in last, and the oldest has what the others leave. */
 function layersBefore(db: Books, itemId: number, day: string, whole: Layer): Layer[] {
   const layers: Layer[] = []
   let rest = { qty: whole.qty, value: whole.value }

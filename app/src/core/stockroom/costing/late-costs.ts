@@ -1,6 +1,6 @@
 /**
- * What goods have cost more than was posted when they left, or less. Movements keep the value that they had, and corrections have
- * only one for each item and month. So the part of each document is noted here.
+ * What goods have cost more than was posted when they left, or less. Movements keep the value that they had, and corrections
+ * have only one for each item and month. So the part of each document is noted here.
  */
 import { type Books, change, rows, value } from '../../ledger/books'
 import { postEntry } from '../../ledger/journal'
@@ -48,7 +48,7 @@ interface LateCost {
   classId: number | null
 }
 
-/** SQL for the class in which an item on an invoice `i` counts: that of its line, unless the whole invoice was put into another. */
+/** SQL for the class of an item on an invoice `i`: that of its line, unless the whole invoice was put into another. */
 export const classOfSale = (i: string, itemId: string): string => `(
   SELECT class_id FROM journal_lines WHERE entry_id = ${i}.entry_id ORDER BY class_id IS (
     SELECT IFNULL(class_id, ${i}.class_id) FROM invoice_lines

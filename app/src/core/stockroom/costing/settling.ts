@@ -35,8 +35,8 @@ export function settlingCosts(db: Books, itemIds: number[], cause: Cause, record
 }
 
 /**
- * Whether an item was only sold, after all else had moved. That changes no cost but its own, unless an earlier version had costed
- * others in another way: then goods are there for less than nothing, or nothing is there for something.
+ * Whether an item was only sold, after all else had moved. That changes no cost but its own, unless an earlier version had
+ * costed others in another way: then goods are there for less than nothing, or nothing is there for something.
  */
 function isLastSale(db: Books, itemId: number, { since, before }: { since: string; before: number }): boolean {
   const others = value(
@@ -83,7 +83,7 @@ function settleMonth(db: Books, due: Due, cause: Cause): void {
   postTogether(db, corrections, cause)
 }
 
-/** What the books lack of an item's cost by the end of a month; null if nothing. They are right up to the day since when it is due. */
+/** What the books lack of an item's cost by the end of a month, if they are right until it is due; null if nothing. */
 function lackIn(db: Books, itemId: number, month: string, due: string): Lack | null {
   const { from, cents: before, shelf, earlier, moves } = historySince(db, itemId, due, month)
   const steps = stepsOf(moves, earlier)

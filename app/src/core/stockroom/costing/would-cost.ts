@@ -73,8 +73,8 @@ export function wouldCount(db: Books, itemId: number, day: string, quantities: n
 const NEXT_ID = 2 ** 50
 
 /**
- * Lets movements happen on a day, after all others of it, and gives what their goods have cost by the end of the month. Also gives
- * how much there was before.
+ * Lets movements happen on a day, after all others of it, and gives what their goods have cost by the end of the month. Also
+ * gives how much there was before.
  */
 function tryOut(
   db: Books,
