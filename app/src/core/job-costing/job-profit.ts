@@ -131,10 +131,8 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
     goodsOf: read<{ job_id: number; cents: number }>(
       `SELECT job_id, SUM(MAX(0, cents)) AS cents FROM (
          SELECT job_id, item_id, SUM(cents) AS cents FROM (
-           SELECT job_id, item_id, -value_cents AS cents FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
-           WHERE job_id ${isAsked} AND ${status} = 'issued'
-           UNION ALL SELECT job_id, m.item_id, c.cents
-           FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id JOIN late_costs c ON c.move_id = m.id
+           SELECT job_id, item_id, IFNULL((SELECT SUM(cents) FROM late_costs WHERE move_id = m.id), 0) - value_cents AS cents
+           FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
            WHERE job_id ${isAsked} AND ${status} = 'issued'
            UNION ALL SELECT job_id, item_id, -amount_cents FROM bills b JOIN bill_lines l ON l.bill_id = b.id
            WHERE job_id ${isAsked} AND ${status} = 'entered')
