@@ -101,8 +101,8 @@ export const tables: Tables = {
     },
   },
   /**
-   * The entries, such as payments that were recorded one by one, whose money the bank has told in a single row, and all
-   * that was recorded from a row.
+   * The entries of which a row tells, where its own `entry_id` does not say it all: several that have its money together,
+   * and what was recorded from the row, with the payments on its slip.
    */
   matched_entries: {
     followsEntry: 'asItIs',
