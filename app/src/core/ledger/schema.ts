@@ -52,8 +52,8 @@ export interface Table {
    * id.
    */
   alsoPosted?: string
-  /** What a document does before it changes its class, such as leaving an entry that it shares with others. */
-  beforeNewClass?: (db: Books, id: number) => void
+  /** Looks at a document before its class is changed, and gives what is to be done then, for entries that it shares. */
+  beforeNewClass?: (db: Books, id: number) => () => void
   /**
    * When the entry in `entry_id` is replaced, the row takes the id of the replacement. With 'orIsVoid' it becomes void
    * when the entry is reversed, and with 'untilVoided' it keeps the one that it had when it became void. See

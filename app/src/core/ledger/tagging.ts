@@ -42,12 +42,14 @@ export function tagToClass(db: Books, { table, id, classId }: Tag): { tagged: tr
   if (!hasTable(db, table)) throw new Error(`There is no ${table} in this company file`)
   const given = classId == null ? null : liveClass(db, classId).id
   return transact(db, () => {
-    declaredTable(db, table)?.beforeNewClass?.(db, id)
+    const follow = declaredTable(db, table)?.beforeNewClass?.(db, id)
     const was = classOf(db, { table, id })
     const found = update(db, table, id, { class_id: given })
     if (!found) throw new Error(`No ${table.replace(/s$/, '')} ${id}`)
     const set = `own_class_id = ${OWN_CLASS}, class_id = IFNULL(?, ${OWN_CLASS})`
-    return { tagged: true, linesReclassified: writeOnEntries(db, { table, id }, set, was, given, was) }
+    const linesReclassified = writeOnEntries(db, { table, id }, set, was, given, was)
+    follow?.()
+    return { tagged: true, linesReclassified }
   })
 }
 
@@ -59,8 +61,10 @@ export function reclassify(db: Books, { classId, ...document }: Tag): number {
   // Posting refuses a class that is no id, so a line that had one could never be reversed.
   const given = classId == null ? null : idFrom(classId, `A class is an id, not ${JSON.stringify(classId)}`)
   return transact(db, () => {
-    declaredTable(db, document.table)?.beforeNewClass?.(db, document.id)
-    return writeOnEntries(db, document, 'class_id = ?', given)
+    const follow = declaredTable(db, document.table)?.beforeNewClass?.(db, document.id)
+    const linesReclassified = writeOnEntries(db, document, 'class_id = ?', given)
+    follow?.()
+    return linesReclassified
   })
 }
 
