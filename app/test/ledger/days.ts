@@ -155,6 +155,8 @@ export const happenings: RoomDays['happenings'] = {
       // What cannot follow is said before.
       if (saidBefore(db, id, elsewhere).length) return
       const { replacementId } = correctEntry(db, id, { date, reverseOn, lines: elsewhere })
+      // What stood until a later day, and has that one since, does not get its own day back.
+      if (reverseOn !== entry_date) return
       return () => {
         const back = { date: reverseOn, reverseOn: date, lines: lines.map(asRequest) }
         correctEntry(db, standingEntry(db, replacementId), back)

@@ -71,7 +71,8 @@ export const happenings: RoomDays['happenings'] = {
       const [purpose, codes] = by.pick(WORK)
       const { code } = accountFor(db, purpose)
       giveWork(db, purpose, by.pick(codes))
-      return () => giveWork(db, purpose, code)
+      // Goods that were sold in between stay with the account that has their cost.
+      return purpose === 'costOfSales' ? undefined : () => giveWork(db, purpose, code)
     },
     changesClosed: { stock: 'The list of items says where their costs go from now on.' },
   },
