@@ -164,10 +164,15 @@ test('a text tells its account in any script', () => {
   expect(listBankRows(db).map((row) => row.suggested_code)).toEqual(['6810', '6810'])
 })
 
-test('what recurs is suggested also where the bank names the month', () => {
-  bring([row('2026-07-09', 'PAYROLL JUL 1-7', -320_000)])
+test.each([
+  ['PAYROLL JUL 1-7', 'Payroll August 1-14'],
+  ["PRLV SEPA REGIE PRESQU'ILE LOYER NOVEMBRE 2026", "PRLV SEPA REGIE PRESQU'ILE LOYER DECEMBRE 2026"],
+  ['Loyer février', 'Loyer décembre'],
+  ['CZYNSZ ZA PAŹDZIERNIK', 'CZYNSZ ZA LISTOPAD'],
+])('what recurs is suggested also where the bank names the month: %s', (before, next) => {
+  bring([row('2026-07-09', before, -320_000)])
   postBankRow(db, { rowId: 1, categoryCode: '6810' })
-  bring([row('2026-08-14', 'Payroll August 1-14', -320_000), row('2026-08-14', 'MAY & SONS', -5000)])
+  bring([row('2026-08-14', next, -320_000), row('2026-08-14', 'MAY & SONS', -5000)])
   expect(listBankRows(db).map((each) => each.suggested_code)).toEqual(['6810', null])
 })
 

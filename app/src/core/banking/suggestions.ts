@@ -8,7 +8,7 @@ import { textsIn } from '../statements/descriptions'
 import { type BankRow, isFee, isMatchedWithOthers } from './bank-rows'
 import { labelOf } from './clearing-accounts'
 import { isCash, isHow } from './matching/ways'
-import { wordsIn } from './matching/words'
+import { isMonth, wordsIn } from './matching/words'
 
 const LINES_READ = 600
 /** Enough for some years, so that what is paid once a year is still recognised. */
@@ -95,10 +95,6 @@ const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
     .map((line) => ({ ...line, memo: comparedWords(line.memo) }))
     .filter(({ memo }) => isTelling(memo))
 
-/** Months by their names in English and German, long and short: "PAYROLL AUG" is coded like "PAYROLL JUL". */
-const MONTH =
-  /^(jan(uary?)?|feb(ruary?)?|mar(ch|z)?|apr(il)?|ma[iy]|jun[ei]?|jul[iy]?|aug(ust)?|sept?(ember)?|o[ck]t(ober)?|nov(ember)?|de[cz](ember)?)$/
-
 /** The words of a description, in any script. Many differ in their numbers alone. */
 const comparedWords = (description: string): string => wordsWithout(description.replace(/\d+/g, ' '))
 
@@ -109,7 +105,7 @@ const comparedWords = (description: string): string => wordsWithout(description.
 const wordsWithout = remembering((description): string => {
   const words = wordsIn(description)
     .letters.split(' ')
-    .filter((word) => !MONTH.test(word))
+    .filter((word) => !isMonth(word))
   return isCash(description) || !words.every(isHow) ? words.join(' ') : ''
 })
 
@@ -191,7 +187,7 @@ function alikeTo(description: string): (other: string) => boolean {
   // Most others lack the longest word, as the bank writes it.
   const longest = (text: string) =>
     (text.match(/\p{L}+/gu) ?? [])
-      .filter((word) => !MONTH.test(word))
+      .filter((word) => !isMonth(word))
       .reduce((found, word) => (word.length > found.length ? word : found), '')
   const marks = textsIn(description.toLowerCase()).map(longest).filter(Boolean)
   return (other) => {

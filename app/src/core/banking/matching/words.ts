@@ -58,3 +58,19 @@ const NOISE = new Set(
 /** Those that may tell whose or what something is. */
 export const telling = (words: string[]): string[] =>
   [...new Set(words)].filter((word) => word.length > 2 && !NOISE.has(word) && !/^\d+$/.test(word))
+
+/** The languages whose months are known by their names. */
+const LANGUAGES =
+  'en de fr nl it es ca pt sv nb da fi et lv lt pl cs sk hu hr sl ro tr id vi ru uk bg el he ar th'.split(' ')
+
+/** Whether a word is a month, long or short: "PAYROLL AUG" is for the same as "PAYROLL JUL". */
+export const isMonth = remembering((word) => {
+  const plain = plainLetters(word)
+  return LANGUAGES.some((language) => monthsIn(language).has(plain))
+})
+
+const monthsIn = remembering((language) => {
+  const forms = (['long', 'short'] as const).map((month) => new Intl.DateTimeFormat(language, { month }))
+  const days = Array.from({ length: 12 }, (_, month) => new Date(2026, month))
+  return new Set(forms.flatMap((form) => days.map((day) => wordsIn(form.format(day)).letters)))
+})
