@@ -151,7 +151,19 @@ const dateWriting = (earliest?: () => string | null): Writing<string> => ({
     return isDay(date) ? date : undefined
   },
   write: (date) => date,
+  doubt: (typed, held) =>
+    isDayFirst && canBeTurned(typed, held) && `“${typed}” was read as ${held}: the month comes before the day.`,
 })
+
+/** Whether people here write the day before the month. */
+const isDayFirst =
+  new Intl.DateTimeFormat().formatToParts().find(({ type }) => type === 'day' || type === 'month')?.type === 'day'
+
+/** Whether a date such as "1/11" can be read in both ways. */
+function canBeTurned(typed: string, held: string): boolean {
+  const [, month, day] = held.split('-').map(Number)
+  return /^\d\d?[/-]/.test(typed) && month !== day && Number(day) <= 12
+}
 
 /** A comma that is not followed by exactly three digits, and so was meant as a decimal mark. */
 const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/

@@ -202,6 +202,12 @@ test.each<[what: string, slip: Slip, finds: string, says: string]>([
     'medium rest_unticked',
     'The 4 unticked transactions add up to your difference: 2026-03-15 30.00',
   ],
+  [
+    'what is left with all ticks',
+    { not: [3000, 1730, 55], closing: 6501 },
+    'medium rest_unticked',
+    'With the 3 unticked transactions, this is out by 7.16.',
+  ],
   ['digits out of order', { ticked: [1250], closing: 3150 }, 'high transposition', '15 12.50 may have been 21.50.'],
   ['them at the close', { ticked: [-650], closing: 1250 }, 'high transposed_closing, low transposition', 'give 21.50'],
   ['them somewhere', { ticked: [511], closing: 1781 }, 'medium transposition', '(540.00 keyed as 450.00)'],

@@ -19,7 +19,7 @@ export async function paySetupForm(): Promise<boolean> {
       )
     }
       <p>Your customers pay on a page Stripe hosts, and the money goes into your own Stripe account at whatever rate you have with
-        them. Orvane is not in the middle of it and takes no cut.</p>
+        them. Orvane is not in the middle of it and takes no cut. The links ask for US dollars.</p>
       ${note(
         `The key stays on this computer. It is wrapped by ${STORE} and is never sent to our service, never written into your company file in the clear, and never included in a backup in a form anybody else can use. If this computer will not store a secret safely, this program stores none at all.`,
       )}
