@@ -9,6 +9,11 @@ export const idsIn = (column: string, table: string): string =>
   `SELECT json_group_array(value) FROM json_each(IIF(json_valid(${column}), ${column}, '[]'))
    WHERE value IN (SELECT id FROM ${table})`
 
+/** The records in a column, which has a JSON list of them, there or at the path in it. */
+export const recordsIn = (column: string, path = '$'): string =>
+  `SELECT json_group_array(json(value)) FROM json_each(IIF(json_valid(${column}), ${column}, '[]'), '${path}')
+   WHERE type = 'object'`
+
 const TAKEN_BACK = 'SELECT reverses_id FROM journal_entries WHERE reverses_id IS NOT NULL'
 
 /** Whether money was taken back: its entry must have been as well. */
