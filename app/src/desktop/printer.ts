@@ -14,7 +14,7 @@ const LONG = 300_000
 export function createPrinter(profile: string, restsAfterMs = RESTS_AFTER_MS) {
   let running: Promise<Browser> | undefined
   let ended: Promise<unknown> = Promise.resolve()
-  // Whoever needs a single invoice waits neither for a colleague's long pages, nor for one that hangs.
+  // Whoever needs a single invoice does not wait for a colleague's long pages.
   const [short, long] = [inPlaces(4), inPlaces(1)]
   let unfinished = 0
   let resting: NodeJS.Timeout | undefined
@@ -72,6 +72,8 @@ async function printOn(printer: Browser, html: string): Promise<Uint8Array> {
   const page = await printer.newPage()
   try {
     await page.setOfflineMode(true)
+    // Our pages have no scripts. One that got in could keep its place for ever.
+    await page.setJavaScriptEnabled(false)
     await page.setContent(html, PATIENT)
     return await page.pdf({ ...PATIENT, format: 'letter', printBackground: true, preferCSSPageSize: true })
   } finally {
