@@ -35,10 +35,10 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   })
   return panel(
     `${through} · ${outcome}`,
+    // The note comes first: whoever uses the keyboard gets there without passing each item, and Enter closes the period.
     html`<div class="panel-body">
-        ${isToCome && stillToCome(through)}
+        ${isToCome && stillToCome(through)} ${remark}
         <div class="findings">${clean ? !isToCome && allDone : drawn}</div>
-        ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,
   )

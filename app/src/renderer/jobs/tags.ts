@@ -121,7 +121,7 @@ async function tagsOf(tagged: Tagged): Promise<Markup> {
   const places = [putOnJob && 'on a job', putInClass && 'in a class'].filter(Boolean)
   return html`<p class="dim">
     ${job && `For the job ${job.code} ${job.name}.`} ${codes.length > 0 && `Counts in ${codes.join(' and ')}${apart}.`}
-    ${linky(job || codes.length ? 'Change that' : `Put it ${places.join(' or ')}`, opens(tagForm, tagged))}
+    <span class="acts">${linky(job || codes.length ? 'Change that' : `Put it ${places.join(' or ')}`, opens(tagForm, tagged))}</span>
   </p>`
 }
 
