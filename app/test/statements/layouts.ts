@@ -1448,6 +1448,18 @@ Check,10/14/2026,1044,Bakery,Bread,6100 Meals,,4.20`,
     ],
   },
   {
+    name: 'a card whose balance is called what is owed, so that nothing else has to tell it',
+    text: `Date,Details,Debit,Credit,Balance owed
+13/10/2026,BAKERY,4.20,,304.20
+14/10/2026,ONLINE TRANSFER,,300.00,4.20
+15/10/2026,HOTEL,189.55,,193.75`,
+    due: [
+      ['2026-10-13', -420],
+      ['2026-10-14', 30000],
+      ['2026-10-15', -18955],
+    ],
+  },
+  {
     name: 'a payment service that changed money for a purchase abroad: only the account’s own currency counts',
     text: `"Date","Name","Type","Status","Currency","Gross","Fee","Net","Balance"
 "10/13/2026","Grand Pier","Payment","Completed","USD","100.00","-3.20","96.80","96.80"

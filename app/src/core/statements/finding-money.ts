@@ -9,7 +9,7 @@ import { type MoneyColumn, moneyColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces, readingsOf } from './moved-amounts'
 import { asBalanceTells, type RowOrder, rowOrdersOf, shareExplained } from './running-balance'
 import { areTurned, isPaidOff } from './sides'
-import { isLeftSide, isOtherKind, type MoneyKind, textKind, whyNoMovement } from './words'
+import { isLeftSide, isOtherKind, isOwed, type MoneyKind, textKind, whyNoMovement } from './words'
 
 /** Some rows of a statement, by which its columns are told apart. */
 export interface Sample {
@@ -156,7 +156,7 @@ function directedByWords(choice: ColumnChoice, wordy: Heading[], kinds: Heading[
  * it tells what is owed.
  */
 const readAsLedger = (choices: ColumnChoice[], { headings, rows }: Sample): ColumnChoice[] =>
-  rows.some((cells) => cells.some(isPaidOff))
+  [...headings.values()].some(isOwed) || rows.some((cells) => cells.some(isPaidOff))
     ? []
     : choices.filter(({ places }) => isLeftSide(headings.get(places.debit ?? -1) ?? '')).map(swapped)
 

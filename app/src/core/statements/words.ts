@@ -105,6 +105,9 @@ export const isOfBothSides = (heading: string): boolean => {
   return isEither || /^\p{L}{1,2} \p{L}{1,2}$|^(segno|signe?|sens|sentido|smer|vorzeichen)?$/u.test(words)
 }
 
+/** Whether a heading says that the balance below it is a debt, as on a card. */
+export const isOwed = (heading: string): boolean => /\b(owed|owing|outstanding)\b/.test(plainWords(heading))
+
 export const isLeftSide = (heading: string): boolean => says(plainWords(heading), LEFT_SIDE)
 
 /** Headings of dates that are not those of the movements. */
