@@ -78,7 +78,7 @@ function closingFoot({ through, blockers }: Checklist, remark: Field<string>): M
 }
 
 function pointAt(finding: HTMLElement | null): void {
-  finding?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  finding?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
   finding?.animate(
     [{}, { background: 'var(--danger-soft)', offset: 0.2 }, { background: 'var(--danger-soft)', offset: 0.8 }, {}],
     1400,
