@@ -14,7 +14,7 @@ import { chargeFor } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
 import { DAYS_AHEAD } from '../matching/judge'
 import type { Movement } from '../matching/movements'
-import { isTakenBack } from '../matching/ways'
+import { isCash, isTakenBack } from '../matching/ways'
 
 /** The documents that the received or the paid money of some rows may settle, and the payments that may have bounced. */
 export const expectedMoney = (db: Books, received: Movement[], paid: Movement[]): Counterpart[] => [
@@ -59,12 +59,14 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
      ORDER BY credit_date, n.id`,
     ({ number, party }) => `the refund of ${nameOf({ vendor_name: party, reference: number })}`,
   ),
-  // The payments that reached a bank, for rows in which it says that it took one back. The latest comes first.
+  // The payments that reached a bank, for rows in which it says that it took one back. The latest comes first. What did not wait
+  // to be banked was a transfer, unless somebody has typed another way.
   ...owedAmong<OwedDocument & { accountId: number; method: string }>(
     db,
     paid.filter(isTaken),
     `SELECT 'bounce' AS kind, p.id, i.number, c.name AS party, IFNULL(deposit_date, paid_date) AS day,
-       -p.amount_cents AS amount, IFNULL(d.bank_account_id, p.deposit_account_id) AS accountId, p.method
+       -p.amount_cents AS amount, IFNULL(d.bank_account_id, p.deposit_account_id) AS accountId,
+       IIF(p.method = '' AND l.id IS NULL, 'transfer', p.method) AS method
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
        LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
      WHERE p.voided = 0 AND p.amount_cents IN (SELECT value FROM json_each(@amounts))
@@ -89,7 +91,7 @@ const isTaken = ({ accountType, description }: Movement) => accountType === 'ass
 
 /** Whether a bank may take a payment back, by how it was made: cash stays, and only the owners of cards dispute a charge. */
 const mayComeBack = ({ description }: Movement, method: string): boolean =>
-  !/cash/i.test(method) && (/card|^$/i.test(method) || !/charge ?back|dispute/i.test(description))
+  !isCash(method) && (/card|^$/i.test(method) || !/charge ?back|dispute/i.test(description))
 
 type OwedDocument = Pick<Counterpart, 'kind' | 'id' | 'party' | 'day' | 'amount' | 'called'> & { number: string }
 

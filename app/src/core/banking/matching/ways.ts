@@ -12,9 +12,9 @@ function saying(...words: string[]): (text: string) => boolean {
   }
 }
 
-/** Nothing is kept back of cash. */
+/** Nothing is kept back of cash. A German who types "bar" means cash, and a bank's text names a place by it. */
 export const isCash = saying(
-  '\\bcash\\b|withdrawal|bargeld|bareinz|contant|kontant|espèces|efectivo|dinheiro|numerar|kätei[ns]|sularaha|skaidr|gryn[iu]',
+  '^bar(?:zahlung)?$|\\bcash\\b|withdrawal|bargeld|bareinz|contant|kontant|espèces|efectivo|dinheiro|numerar|kätei[ns]|sularaha|skaidr|gryn[iu]',
   'gotówk|hotovos|készpénz|gotovin|nakit|tunai|tiền mặt|наличн|готівк|готовин|в брой|μετρητ|מזומן|نقد|现金|現金|현금|เงินสด',
 )
 
