@@ -1,4 +1,4 @@
-/** Moves the focus within dialogs. */
+/** Moves the focus within dialogs, menus and the like. */
 import { $, $$ } from './dom'
 
 /** The visible sheet. */
@@ -65,4 +65,13 @@ export function turnRound(event: KeyboardEvent): void {
   if (document.activeElement !== from) return
   event.preventDefault()
   to?.focus()
+}
+
+/** Moves the focus from one of some controls to the next with the arrow keys. */
+export function moveAmong(controls: HTMLElement[], event: KeyboardEvent): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step) return
+  event.preventDefault()
+  const at = controls.indexOf(document.activeElement as HTMLElement)
+  controls.at((at + step) % controls.length)?.focus()
 }

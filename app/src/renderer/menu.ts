@@ -1,6 +1,7 @@
 /** The menu under the company's name, with the choice of a theme. */
 import { api } from './bridge'
 import { $, $$, need } from './dom'
+import { moveAmong } from './keyboard'
 import { mayPress, type Offer, offer, opens } from './rights'
 import { actions } from './screens'
 
@@ -43,7 +44,7 @@ export function wireCoMenu(): void {
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') closeCoMenu()
   })
-  menu.addEventListener('keydown', moveInMenu)
+  menu.addEventListener('keydown', (event) => moveAmong($$('.menu-item:not([hidden])', menu), event))
   for (const [act, offered] of Object.entries(items())) {
     const item = need(`[data-act="${act}"]`, menu)
     item.addEventListener('click', () => offered(item))
@@ -61,15 +62,6 @@ export function drawCoMenu(isSomebodyHere: boolean): void {
     item.hidden = (needsBooks && !isSomebodyHere) || !mayPress(offered)
     item.dataset.comesTo = String(offered.comesTo)
   }
-}
-
-function moveInMenu(event: KeyboardEvent): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-  if (!step) return
-  event.preventDefault()
-  const items = $$('.menu-item:not([hidden])', need('#coMenu'))
-  const at = items.indexOf(document.activeElement as HTMLElement)
-  items.at((at + step) % items.length)?.focus()
 }
 
 /** Applies "light" or "dark". Any other value follows the system. */

@@ -35,10 +35,10 @@ export async function checkPeriod(through: string | null): Promise<Markup> {
   })
   return panel(
     `${through} · ${outcome}`,
-    // The note comes first: whoever uses the keyboard gets there without passing each item, and Enter closes the period.
     html`<div class="panel-body">
-        ${isToCome && stillToCome(through)} ${remark}
+        ${isToCome && stillToCome(through)}
         <div class="findings">${clean ? !isToCome && allDone : drawn}</div>
+        ${remark}
       </div>
       ${closingFoot(checklist, remark)}`,
   )
@@ -78,7 +78,7 @@ function closingFoot({ through, blockers }: Checklist, remark: Field<string>): M
 }
 
 function pointAt(finding: HTMLElement | null): void {
-  finding?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+  finding?.scrollIntoView({ behavior: 'smooth', block: 'center' })
   finding?.animate(
     [{}, { background: 'var(--danger-soft)', offset: 0.2 }, { background: 'var(--danger-soft)', offset: 0.8 }, {}],
     1400,

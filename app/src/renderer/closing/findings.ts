@@ -1,6 +1,7 @@
 /** Draws what the check before closing has found, with a way to deal with each item. */
 import type { Answer } from '../../api'
 import {
+  $$,
   actions,
   api,
   button,
@@ -10,9 +11,11 @@ import {
   leadsTo,
   type Markup,
   mayPress,
+  moveAmong,
   type Offer,
   opens,
   redraw,
+  whenDrawn,
   withCommas,
 } from '../frame'
 import { showEntry } from '../ledger/entry-view'
@@ -25,6 +28,13 @@ type Item = Finding['items'][number]
 
 const SHOWN_MAX = 8
 
+/** The Tab key stops once at the items of a finding, and the arrow keys lead to the others. */
+const oneStop = whenDrawn((items) => {
+  const buttons = $$('button', items)
+  for (const other of buttons.slice(1)) other.tabIndex = -1
+  items.addEventListener('keydown', (event) => moveAmong(buttons, event))
+})
+
 /** A finding in words. `wayTo` gives the button beside an item: the log has none, since much of it is dealt with by now. */
 export const inWords = (
   { severity, label, detail, items, count }: Finding,
@@ -34,7 +44,7 @@ export const inWords = (
     severity === 'blocker' ? 'high' : 'medium',
     label,
     html`${withCommas(detail)}
-      <ul class="unfinished">
+      <ul class="unfinished" ${oneStop}>
         ${items.slice(0, SHOWN_MAX).map((item, place) => html`<li><span class="mono">${item.date}</span> ${withCommas(item.what)} ${wayTo?.(item, place)}</li>`)}
         ${items.length > SHOWN_MAX && html`<li>and ${count - SHOWN_MAX} more</li>`}
       </ul>`,
