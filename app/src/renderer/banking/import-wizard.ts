@@ -64,7 +64,7 @@ export async function importWizard(): Promise<void> {
 
   const began = optional(
     amountField('Opening balance of the statement', null, {
-      hint: 'What the account had before these rows. Leave it empty if it was new.',
+      hint: 'What the account had before these rows. Leave it empty if the account was new.',
     }),
   )
   /** The latest preview, and the content of the fields at that time. */

@@ -135,7 +135,7 @@ export async function accountForm({
     done: () =>
       isFreed()
         ? 'Saved. What is owed has moved to an account of its own.'
-        : `Saved. It holds from now on; what is posted stays where it is${chosen().some(isOfThings) ? ', and so do the goods and things that you have' : ''}.`,
+        : `Saved. It holds from now on; what is posted stays where it is${chosen().some(isOfThings) ? ', and so do the goods and fixed assets that you have' : ''}.`,
   })
 }
 accountForm.comesTo = 'accounts:change' as const

@@ -18,9 +18,9 @@ export const DOUBTFUL = {
           date,
           what: `${code} ${name} had ${plainMoney(began_cents)}, and your books lack ${plainMoney(lacking_cents)} by then`,
         })),
-    one: 'An account is off by what the bank had before the books begin',
-    more: 'accounts are off by what the bank had before the books begin',
-    detail: 'Enter that first, or it can only be dated after this period.',
+    one: 'An account began with money that is not in the books',
+    more: 'accounts began with money that is not in the books',
+    detail: 'Enter it first, or it can only be dated after this period.',
     screen: 'banking',
   },
   differing_statements: {
@@ -54,7 +54,7 @@ export const DOUBTFUL = {
       }),
     one: 'A card payout did not reach the books',
     more: 'card payouts did not reach the books',
-    detail: 'It still stands in its clearing account, where its row from the bank belongs.',
+    detail: 'The money is still on its clearing account. Post its row from the bank to that account.',
     screen: 'banking',
   },
   overdrawn_cards: {
@@ -106,7 +106,7 @@ export const DOUBTFUL = {
     one: 'A stock account does not agree with its goods',
     more: 'stock accounts do not agree with their goods',
     detail:
-      "Something other than a bill or a sale has reached it, such as a vendor's credit for goods that a count had missed before. The stock says what to do.",
+      "Something other than a bill or a sale has reached it, such as a vendor's credit for goods that a count had missed before. The screen “Stock” says what to do.",
     screen: 'stock',
   },
 } satisfies Record<string, Check>
