@@ -495,6 +495,18 @@ test('money that goes back on a credit note is its refund, and counts once', () 
   expect(seen()[0]).toEqual(['credit', creditId])
 })
 
+test('refunds of one sum are told apart by whom the bank names', () => {
+  const refunds = ['Ivy Hotel', 'Thorn Canteen'].map((name) => {
+    invoiceFor(name, 4860)
+    const customerId = value<number>(db, 'SELECT MAX(id) FROM customers') ?? 0
+    const note = { customerId, memoDate: '2026-03-20', reason: 'Stale', lines: [work(4860)], issue: true }
+    refundCredit(db, { creditId: createCreditMemo(db, note), date: '2026-03-20', amount: 4860 })
+    return value<number>(db, 'SELECT MAX(entry_id) FROM credit_refunds')
+  })
+  bring([['2026-03-21', 'Refund to Thorn Canteen against CM1002', -4860]])
+  expect(seen()).toEqual([['entry', refunds[1]]])
+})
+
 test('the number of an invoice tells it from others of the same customer, and without any the oldest is paid first', () => {
   const [january, february, march] = ['2026-01-01', '2026-02-01', '2026-03-01'].map((day) =>
     invoiceFor('Miller', 9000, day),

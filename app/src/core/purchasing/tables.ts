@@ -185,7 +185,10 @@ export const tables: Tables = {
       voided: 'INTEGER NOT NULL DEFAULT 0 CHECK (voided IN (0, 1))',
       created_at: "TEXT NOT NULL DEFAULT (datetime('now'))",
     },
-    indexes: { ix_vendor_credit_refunds: '(credit_id, voided, refund_date, amount_cents)' },
+    indexes: {
+      ix_vendor_credit_refunds: '(credit_id, voided, refund_date, amount_cents)',
+      ix_vendor_credit_refunds_entry: '(entry_id)',
+    },
   },
   checks: {
     takesClass: 'row',
