@@ -1,9 +1,9 @@
 /** The payments that wait to be banked. Those that were taken to the bank together are found by their sum. */
 import { addDays } from '../../dates'
 import type { HeldPayment } from '../../sales/undeposited'
-import { paidOutAs } from '../matching/adding-up'
 import { type Counterpart, isLeft } from '../matching/counterparts'
 import { MAY_BE, oddsOf, PAYOUT_DAYS } from '../matching/judge'
+import { paidOutAs } from '../matching/kept-back'
 import type { Movement } from '../matching/movements'
 import { isBrought, isCash, isCheque, isPaidOut, isTransfer } from '../matching/ways'
 import { asOne } from './naming'
@@ -58,14 +58,15 @@ export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
 }
 
 /** The card payments that a payout may be, less a fee. A card company pays out only what has come through it. */
-function payoutsOf(held: HeldMoney[], { amount, date, description }: Movement): Counterpart[] {
+function payoutsOf(held: HeldMoney[], row: Movement): Counterpart[] {
+  const { amount, date, description } = row
   if (isCash(description)) return []
   const since = addDays(date, -PAYOUT_DAYS) ?? date
   const recent = held.filter(({ day, method }) => day >= since && !isCarried(method))
   const tells = isPaidOut(description) ? PAYOUT : PERHAPS_PAYOUT
   return [...new Set(recent.map(({ method }) => method))].flatMap((way) => {
     const own = recent.filter((payment) => payment.method === way || payment.amount < 0)
-    const [first, ...others] = paidOutAs(own, amount)
+    const [first, ...others] = paidOutAs(own, row)
     const slip = first && asOne([first, ...others])
     return slip && slip.amount > amount ? { ...slip, name: `${slip.name}, less a fee`, tells } : []
   })

@@ -39,17 +39,6 @@ function anyOf<Held>(held: Held[], amount: number, centsOf: CentsOf<Held>): Held
   return rest ? [first, ...rest] : anyOf(others, amount, centsOf)
 }
 
-/** The most that a card company keeps back. */
-export const FEE_MAX = 0.05
-
-/** The takings of a day, or of some that followed each other, if a card company has paid out that sum less its fee. */
-export function paidOutAs<Taken extends { day: string; amount: number }>(takings: Taken[], amount: number): Taken[] {
-  const days = [...groupedBy(takings, ({ day }) => day).values()]
-  const inARow = days.flatMap((_, from) => days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat()))
-  const isPaid = (sum: number) => sum >= amount && sum * (1 - FEE_MAX) <= amount
-  return inARow.find((taken) => isPaid(sumOf(taken, (each) => each.amount))) ?? []
-}
-
 /**
  * Of the amounts that were paid, those in which a pay run of this sum was collected from one account on one day. Most
  * providers take the wages and the taxes by themselves, and some the taxes in two parts. How much tax they have withheld is
