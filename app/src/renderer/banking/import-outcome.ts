@@ -59,7 +59,8 @@ export function whichWay({ sample: [first] }: Preview, saySide: (isRight: boolea
   const isIn = first.amount > 0
   return note(
     html`<b>Did this money come in, or go out?</b> The file does not say it for sure: ${first.date} ${first.description},
-      ${money(Math.abs(first.amount))}. What was bought with a card went out, and the card's own account is chosen above.
+      ${money(Math.abs(first.amount))}. What was bought with a card went out. If this is the statement of a card, choose
+      the card's own account above.
       ${button(
         'It came in',
         here(() => saySide(isIn)),

@@ -104,7 +104,7 @@ const owedTiles = ({ receivables, payables }: Owed): Markup =>
 
 /** How the money that is there at the beginning gets in. A bank uses the words debit and credit the other way round. */
 const firstMoney = (): Markup =>
-  html`import your first statement on ${linky('Bank and card', leadsTo('banking'))}. It asks what the bank had before.
+  html`import your first statement on ${linky('Bank and card', leadsTo('banking'))}. You are asked what the bank had before.
     Without a statement, ${linky('enter that yourself', opens(actions.firstMoneyForm))}, with the day before your first
     payment.`
 

@@ -75,7 +75,7 @@ export const documentLines = (form: DocumentForm) =>
 
 type Line = ReturnType<typeof newLine>
 
-const NO_ITEM = 'No such item. Leave this empty, and describe what you did.'
+const NO_ITEM = 'No such item. Leave this empty, and describe what you sold.'
 
 function newLine(form: DocumentForm, preset: Preset = {}) {
   const { items = [], placeholder, taxRateBp, goesTo = () => null } = form
