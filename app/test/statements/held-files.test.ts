@@ -224,7 +224,8 @@ test.each([
   ['Transaction Date,Posting Date,Description,Amount,Balance\n07/03/2026,07/04/2026,HOTEL,-640.00,360.00', false],
   ['Posting Date,Transaction Date,Description,Amount,Check Number\n07/04/2026,07/03/2026,HOTEL,-640.00,', false],
   ['Posting Date,Description,Amount\n07/04/2026,HOTEL,-640.00', false],
-])('two days of each purchase, and no balance, are the signs of a card: %s', (text, isCard) => {
+  ['Date,Description,Debit,Credit,Balance owed\n07/04/2026,HOTEL,640.00,,820.00', true],
+])('two days of each purchase and no balance, or one that is owed, are the signs of a card: %s', (text, isCard) => {
   expect(pickStatement(newBooks(), fileOf('export.csv', text))).toMatchObject({ isCard })
 })
 

@@ -3,7 +3,7 @@ import { dateReader } from './dates'
 import type { StatementTable } from './files'
 import type { HeldFile } from './held-files'
 import { isPaidOff } from './sides'
-import { plainWords } from './words'
+import { isOwed, plainWords } from './words'
 
 /** Headings of the holder's own account, and some that mean it only to the left of the dates. */
 const OWN =
@@ -35,8 +35,12 @@ export function accountsIn(file: HeldFile): string[] {
   )
 }
 
-/** Whether a table reads like the bill of a card: it has one of the signs of a card, and neither a balance nor checks. */
+/**
+ * Whether a table reads like the bill of a card: its balance is called what is owed, or it has one of the signs of a card, and
+ * neither a balance nor checks.
+ */
 export function isCardBill({ columns, rows, mapping }: StatementTable): boolean {
+  if (columns.some(isOwed)) return true
   const headings = columns.map(plainWords)
   const has = (sign: RegExp) => headings.some((heading) => sign.test(heading))
   if (mapping.balance !== null || has(/\b(check|cheque)\b/)) return false
