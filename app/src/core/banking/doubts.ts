@@ -110,10 +110,10 @@ function because(things: Counterpart[]): string {
   return open ? (UNPAID[open.kind] ?? '') : ': your books have it already'
 }
 
-/** Whether an account takes new income or, for money that was paid, what was bought: an expense, goods or equipment. */
+/** Whether an account takes new income or, for money that was paid, what was bought or is earned no longer. */
 function isNew(account: AccountRow | null, { amount_cents }: BankRow): boolean {
-  if (amount_cents > 0) return account?.type === 'revenue'
-  return account?.type === 'expense' || (account?.type === 'asset' && !account.cash_like)
+  if (account?.type === 'revenue') return true
+  return amount_cents < 0 && (account?.type === 'expense' || (account?.type === 'asset' && !account.cash_like))
 }
 
 /**

@@ -69,7 +69,8 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
        IIF(p.method = '' AND l.id IS NULL, 'transfer', p.method) AS method
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
        LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
-     WHERE p.voided = 0 AND p.amount_cents IN (SELECT value FROM json_each(@amounts))
+     WHERE p.voided = 0
+       AND EXISTS (SELECT 1 FROM json_each(@amounts) WHERE p.amount_cents BETWEEN value * ${BOUNCED_MIN} AND value)
        AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT @undeposited)
      ORDER BY day DESC, p.id DESC`,
     ({ number, party }) => `the payment of ${party} on invoice ${number}, which came back`,
@@ -83,6 +84,9 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
       (daysBetween(payment.day, movement.date) ?? 0) <= BOUNCING_DAYS,
   })),
 ]
+
+/** The bank may have taken its fee with what came back, but hardly as much as that. */
+const BOUNCED_MIN = 0.5
 
 /** Within how many days a check can bounce, or the owner of a card dispute a charge. */
 const BOUNCING_DAYS = 180
