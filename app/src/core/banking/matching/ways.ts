@@ -1,6 +1,6 @@
 /** How money went, in the words of the banks whose statements are read. That tells nothing about whose it is, or what for. */
 import { remembering } from '../../remembering'
-import { plainLetters, wordsIn } from './words'
+import { NOISE, plainLetters, wordsIn } from './words'
 
 /** Makes the function that tells whether a text has one of some words, which stand here as people spell them. */
 function saying(...words: string[]): (text: string) => boolean {
@@ -51,7 +51,7 @@ export const isTakenBack = saying(
 
 /** Other words for how money goes, and for where. */
 const HOW = new Set(
-  `stripe square paid number num from direct standing remote item credit bank account savings
+  `stripe square paid number num from direct standing remote item bank account savings
    via internet filiale agence geldautomat reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift`
     .split(/\s+/)
     .map(plainLetters),
@@ -59,5 +59,8 @@ const HOW = new Set(
 
 /** Whether a word tells only how or where money went. */
 export const isHow = remembering(
-  (word) => HOW.has(word) || [isBrought, isTransfer, isPaidOut, isAhead, isTakenBack].some((isIn) => isIn(word)),
+  (word) =>
+    HOW.has(word) ||
+    NOISE.has(word) ||
+    [isBrought, isTransfer, isPaidOut, isAhead, isTakenBack].some((isIn) => isIn(word)),
 )
