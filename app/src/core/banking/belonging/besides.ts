@@ -35,14 +35,13 @@ export function besides(db: Books, row: Movement, { owed, held, whole, cards }: 
   return [...broughtIn(held, row), ...together(owedBy(owed, row), row), ...singles.map(({ thing }) => thing)]
 }
 
-/** The documents that a row may pay together: of those whom it names, or of anybody who may have brought cash. */
+/** The documents that a row may pay together: of those whom it names, or the equal dues of anybody. */
 function owedBy(owed: Counterpart[], row: Movement): Counterpart[] {
-  const { parties, best, isBrought, isRegular } = row.text ?? UNREAD
+  const { parties, best, isRegular } = row.text ?? UNREAD
   const open = owed.filter((thing) => isOpenFor(thing, row))
   const theirs = open.filter(({ party }) => parties.includes(party))
   if (theirs.length || isRegular || best >= SURELY) return theirs
-  // Somebody else may pay for both children. The dues of more come to any round sum.
-  return isBrought ? open : open.filter(({ amount }) => 2 * amount === row.amount)
+  return open.filter(({ amount }) => amount !== row.amount && row.amount % amount === 0)
 }
 
 /** The payments that were brought to the bank, where something else has come with them, or some of them was kept. */
