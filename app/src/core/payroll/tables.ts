@@ -63,7 +63,7 @@ export const tables: Tables = {
     followsEntry: 'orIsVoid',
     alwaysPosted: "status = 'posted'",
     /** The report of their provider takes the place of some. */
-    postedAs: ['payroll', 'payroll-import'],
+    postedAs: [['payroll'], ['payroll-import']],
     comesTo: `SELECT entry_id, 'the pay run of ' || r.pay_date AS name,
         -SUM(gross + IIF(remit = 'self', -withheld_cents, burden)) AS cents
       FROM pay_runs r JOIN ${PAID_LINES} p ON p.run_id = r.id JOIN pay_run_lines l ON l.id = p.id GROUP BY r.id`,

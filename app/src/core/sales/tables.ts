@@ -191,7 +191,7 @@ export const tables: Tables = {
   bounced_payments: {
     followsEntry: 'asItIs',
     alwaysPosted: 'TRUE',
-    postedAs: ['payment'],
+    postedAs: [['payment']],
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       payment_id: 'INTEGER NOT NULL REFERENCES payments (id)',

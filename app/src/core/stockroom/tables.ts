@@ -37,6 +37,12 @@ export const tables: Tables = {
       // It would leave the whole count out where only a part of its goods came with a bill.
       'counts that gave way to a bill': 'receipt_id IS NOT NULL',
     },
+    postedAs: [
+      ['cogs', "(kind = 'sale' OR qty_milli = 0)"],
+      ['bill', 'bill_id IS NOT NULL'],
+      ['build', 'build_id IS NOT NULL'],
+      ['stock', 'COALESCE(bill_id, invoice_id, build_id) IS NULL'],
+    ],
     names: [
       ['location_id', 'locations'],
       ['lot_id', 'lots'],
@@ -190,6 +196,7 @@ export const tables: Tables = {
   },
   builds: {
     followsEntry: 'asItIs',
+    postedAs: [['build']],
     columns: {
       id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
       assembly_id: 'INTEGER NOT NULL REFERENCES assemblies (id)',

@@ -31,7 +31,7 @@ type Followed =
 export const followsMoney = (table: MoneyTable, documentOf: DocumentOf): Required<Pick<Table, Followed>> => ({
   followsEntry: 'untilVoided',
   alwaysPosted: 'TRUE',
-  postedAs: [MOVED[table].source],
+  postedAs: [[MOVED[table].source]],
   derived: {
     voided: VOIDED,
     // Money that seems to move only later would be owed until then.
