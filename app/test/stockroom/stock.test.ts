@@ -357,8 +357,8 @@ describe('when a bill was too dear', () => {
     const { ids, memos } = correctAfter(2, 100)
     const [first = 0] = ids
     expect(memos).toEqual([
-      'Cost of BOLT on 2 invoices corrected, since bill Ben is void',
-      'Cost of BOLT on 2 invoices corrected, since bill Ben is entered',
+      'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-01 is void',
+      'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-04 is entered',
     ])
     tagToClass(db, { table: 'invoices', id: first, classId: createClass(db, { code: 'SHOP', name: 'Shop' }) })
     expect([classOn(db, '5000'), costOfSales()]).toEqual([10_000, 20_000])
@@ -369,8 +369,8 @@ describe('when a bill was too dear', () => {
   test('hundreds of invoices share one, each with its part', () => {
     const { ids, memos } = correctAfter(200, 2)
     expect(memos).toEqual([
-      'Cost of BOLT on 200 invoices corrected, since bill Ben is void',
-      'Cost of BOLT on 200 invoices corrected, since bill Ben is entered',
+      'Cost of BOLT on 200 invoices corrected, since bill Ben of 2026-03-01 is void',
+      'Cost of BOLT on 200 invoices corrected, since bill Ben of 2026-03-04 is entered',
     ])
     expect([costOf(ids[0] ?? 0), costOf(ids[199] ?? 0), costOfSales(), ties()]).toEqual([200, 200, 40_000, true])
   })

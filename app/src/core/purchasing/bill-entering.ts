@@ -8,7 +8,7 @@ import { receiveFromBill, unreceiveBill } from '../stockroom/receiving'
 import { payablesAccount } from '../trade/accounts'
 import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
-import { existingBill, nameOf } from './bills'
+import { type BillView, existingBill, nameOf } from './bills'
 
 export interface EnteredBill {
   entryId: number
@@ -52,11 +52,15 @@ export function enterBill(db: Books, id: number, { apCode, areCounted }: Enterin
     })
     update(db, 'bills', bill.id, { status: 'entered', entry_id: entryId, entered_at: now() })
     const stockWarnings = countedSinceBill(db, { date, items: bill.lines.map(({ item_id }) => item_id), areCounted })
-    const receipt = { billId: bill.id, name: nameOf(bill), date, entryId, lines: bill.lines, areCounted }
+    const receipt = { billId: bill.id, name: whichOne(bill), date, entryId, lines: bill.lines, areCounted }
     const { moves } = receiveFromBill(db, receipt)
     return { entryId, total: totals.total, stockMoves: moves, stockWarnings }
   })
 }
+
+/** Tells a bill from others of its vendor, also without a number. */
+const whichOne = (bill: BillView): string =>
+  bill.reference ? nameOf(bill) : `${bill.vendor_name} of ${bill.bill_date}`
 
 /** Voids a bill and takes its goods out of stock. It keeps its lines and the credit set against it. */
 export function voidBill(db: Books, id: number, options: VoidOptions = {}): true {
@@ -71,7 +75,7 @@ export function voidBill(db: Books, id: number, options: VoidOptions = {}): true
 
   return transact(db, () => {
     voidDocument(db, 'bills', bill, voiding)
-    unreceiveBill(db, { billId: bill.id, name: nameOf(bill), date: voiding.date })
+    unreceiveBill(db, { billId: bill.id, name: whichOne(bill), date: voiding.date })
     return true
   })
 }

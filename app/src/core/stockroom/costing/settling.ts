@@ -17,6 +17,11 @@ import { carryOut, monthOf, stepsOf, valueIn } from './replay'
 /** Items whose months are still to be held against their movements, each with the day since when. */
 type Due = Map<number, string>
 
+/** Notes that an item is due since a day, unless it is since an earlier one. */
+function dueSince(due: Due, itemId: number, day: string): void {
+  if (day < (due.get(itemId) ?? LAST_DATE)) due.set(itemId, day)
+}
+
 /** With as many movements to go through, others have their turn in between. */
 const MANY_MOVES = 5000
 
@@ -75,9 +80,7 @@ function settleMonth(db: Books, due: Due, cause: Cause): void {
     if (!lack) continue
     const correction = correctItem(db, lack, cause)
     corrections.push(correction)
-    for (const { productId } of correction.taken) {
-      if (productId !== null && lack.on < (due.get(productId) ?? LAST_DATE)) due.set(productId, lack.on)
-    }
+    for (const { productId } of correction.taken) if (productId !== null) dueSince(due, productId, lack.on)
   }
   for (const [itemId, since] of due) if (since === LAST_DATE) due.delete(itemId)
   postTogether(db, corrections, cause)
@@ -126,7 +129,8 @@ export function* settleRest(db: Books): Steps<void> {
     if (!first) return
     const { because, bill_id: billId } = first
     const together = unsettled.filter((other) => other.because === because)
-    const due: Due = new Map(together.map(({ item_id, since }) => [item_id, since]))
+    const due: Due = new Map()
+    for (const { item_id, since } of together) dueSince(due, item_id, since)
     settleMonth(db, due, { because, billId })
     const ids = JSON.stringify(together.map(({ id }) => id))
     change(db, 'DELETE FROM unsettled_costs WHERE id IN (SELECT value FROM json_each(?))', ids)
