@@ -68,12 +68,12 @@ const codeOwedOn = (db: Books, { entry_id }: BillView, usual: string): string | 
   )
 
 /** Voids a payment, such as one on the wrong bill. The bill is owed again. */
-export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}): number {
+export function voidBillPayment(db: Books, id: number, options: VoidOptions = {}, isMistake?: boolean): number {
   const payment = row<BillPaymentRow>(db, 'SELECT * FROM bill_payments WHERE id = ?', id)
   if (!payment) throw new Error(`No payment ${id}`)
   const cheque = value<number>(db, "SELECT check_number FROM checks WHERE payment_id = ? AND status <> 'void'", id)
   if (cheque) throw new Error(`That was paid by cheque ${cheque}. Void the cheque, and the bill is owed again.`)
   const bill = nameOf(existingBill(db, payment.bill_id))
   const voiding = takingBackOf(db, `payment to ${bill}`, payment.paid_date, options)
-  return transact(db, () => takeBackMoney(db, 'bill_payments', payment, voiding))
+  return transact(db, () => takeBackMoney(db, 'bill_payments', payment, voiding, isMistake))
 }

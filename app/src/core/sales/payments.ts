@@ -74,7 +74,7 @@ export function existingPayment(db: Books, id: number): PaymentFound {
 }
 
 /** Voids a payment, such as one on the wrong invoice. The invoice is owed again. */
-export function voidPayment(db: Books, id: number, options: VoidOptions = {}): number {
+export function voidPayment(db: Books, id: number, options: VoidOptions = {}, isMistake?: boolean): number {
   const payment = existingPayment(db, id)
   const slip = payment.voided ? null : slipWith(db, payment.id)
   if (slip) {
@@ -83,5 +83,5 @@ export function voidPayment(db: Books, id: number, options: VoidOptions = {}): n
     )
   }
   const voiding = takingBackOf(db, `payment on invoice ${payment.number}`, payment.paid_date, options)
-  return transact(db, () => takeBackMoney(db, 'payments', payment, voiding))
+  return transact(db, () => takeBackMoney(db, 'payments', payment, voiding, isMistake))
 }

@@ -105,10 +105,10 @@ function accountsOf(db: Books, { toAccountCode }: VendorCreditRefund) {
 }
 
 /** Voids a vendor's refund that was recorded by mistake. The credit can be used again. */
-export function voidVendorRefund(db: Books, id: number, options: VoidOptions = {}): number {
+export function voidVendorRefund(db: Books, id: number, options: VoidOptions = {}, isMistake?: boolean): number {
   const refund = row<VendorCreditRefundRow>(db, 'SELECT * FROM vendor_credit_refunds WHERE id = ?', id)
   if (!refund) throw new Error(`No refund ${id}`)
   const { vendor_name } = existingVendorCredit(db, refund.credit_id)
   const voiding = takingBackOf(db, `refund from ${vendor_name}`, refund.refund_date, options)
-  return transact(db, () => takeBackMoney(db, 'vendor_credit_refunds', refund, voiding))
+  return transact(db, () => takeBackMoney(db, 'vendor_credit_refunds', refund, voiding, isMistake))
 }
