@@ -241,6 +241,11 @@ const EVERYDAY: Record<string, { has: () => unknown; told: Told[]; is: string[] 
     ],
     is: ['', ''],
   },
+  'whoever is named has not paid what somebody else owes, though they owe more': {
+    has: () => [invoiceFor('Dieter Hartmann', 15_005), invoiceFor('Anja Krause', 7505)],
+    told: [['2026-03-10', 'HARTMANN', 7505]],
+    is: [''],
+  },
   'whoever a parent names is the one who is paid for': {
     has: () => ['Beth Tranter', 'Jack Tranter'].map((name) => invoiceFor(name, 9000)),
     told: [['2026-03-10', 'B TRANTER JACK', 9000]],
@@ -386,6 +391,13 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     'LAMBERT FAHRRAD',
     145_000,
     [/^This may be invoice 1001, Marie Lambert/],
+  ],
+  [
+    'half of what the only one of a name owes, before the equal sum of somebody else',
+    () => [invoiceFor('Anja Krause', 7500), invoiceFor('Dieter Hartmann', 15_000)],
+    'RATE BEITRAG HARTMANN',
+    7500,
+    [/^This may be invoice 1002, Dieter Hartmann or invoice 1001, Anja Krause/],
   ],
   ['what was paid on an order', () => {}, 'Aanbetaling order', 20_000, [/paid ahead/]],
   [

@@ -121,7 +121,7 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 
-export { besides, untold } from './besides'
+export { besides, namedFirst, untold } from './besides'
 export { together } from './other-sums'
 export type { Belonging }
 export { perhapsOpening, rowsBeforeOpening }

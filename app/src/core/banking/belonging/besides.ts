@@ -21,7 +21,7 @@ import { isForSlip } from './slips'
 
 /** First what comes to the sum together, and then each thing of nearly the sum, or of whoever is named, the likeliest first. */
 export function besides(db: Books, row: Movement, { owed, held, whole, cards }: Money, least = MAY_BE): Counterpart[] {
-  const { parties } = row.text ?? UNREAD
+  const { parties, only } = row.text ?? UNREAD
   const isWhole = isCash(row.description) || cards.includes(row.accountId)
   const singles = [...new Set([...owed, ...held, ...whole])]
     .filter(
@@ -30,9 +30,15 @@ export function besides(db: Books, row: Movement, { owed, held, whole, cards }: 
     )
     .concat(isWhole ? [] : [...untold(db, row, CASHED_DAYS, amountsNear(row.amount)), ...takingsFor(db, row)])
     .map((thing) => ({ thing, odds: oddsIn(thing, row) }))
-    .filter(({ thing, odds }) => odds > 0 && (odds >= least || isNamed(thing, row)))
+    .filter(({ thing, odds }) => odds > 0 && (odds >= least || isNamed(thing, row) || thing.party === only))
     .sort((one, other) => other.odds - one.odds)
   return [...broughtIn(held, row), ...together(owedBy(owed, row), row), ...singles.map(({ thing }) => thing)]
+}
+
+/** Whoever a row names goes before a sum that agrees by chance. */
+export function namedFirst(things: Counterpart[], { text = UNREAD }: Movement): Counterpart[] {
+  const isTheirs = ({ party }: Counterpart) => text.parties.includes(party)
+  return [...things.filter(isTheirs), ...things.filter((thing) => !isTheirs(thing))]
 }
 
 /** The documents that a row may pay together: of those whom it names, or the equal dues of anybody. */
