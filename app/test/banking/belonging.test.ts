@@ -401,6 +401,13 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
   ],
   ['what was paid on an order', () => {}, 'Aanbetaling order', 20_000, [/paid ahead/]],
   [
+    'the deposit of somebody new, though as much cash waits to be banked',
+    () => heldCash('Marcus Bell'),
+    'D WHITTLE DEPOSIT',
+    15_000,
+    [/paid ahead/, /^This may be the payment of Marcus Bell/],
+  ],
+  [
     'interest that the bank names',
     () => {},
     'DARLEHEN 4711 TILGUNG 450,00 ZINSEN 50,00',

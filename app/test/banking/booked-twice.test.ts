@@ -618,9 +618,12 @@ test.each(Object.entries(LATE))(
   },
 )
 
-test('what was paid ahead on an order is a part of the invoice that follows', async () => {
-  await bring(['2026-03-02', 'J DE VRIES AANBETALING ORDER 17', 20_000, '4000'])
-  const customerId = await call('customers:create', { name: 'Jan de Vries' })
+test.each([
+  ['J DE VRIES AANBETALING ORDER 17', 'Jan de Vries'],
+  ['R OKAFOR DEPOSIT BIKE', 'Ruth Okafor'],
+])('what was paid ahead on an order is a part of the invoice that follows: %s', async (told, name) => {
+  await bring(['2026-03-02', told, 20_000, '4000'])
+  const customerId = await call('customers:create', { name })
   const lines = [{ description: 'Bicycle', unitPrice: 90_000, revenueAccountCode: '4000' }]
   const id = await call('invoices:create', { customerId, issueDate: '2026-05-12', lines })
   const [twice] = await asked('invoices:issue', { id })

@@ -173,7 +173,7 @@ function paidAgain(db: Books, { txn_date, amount_cents }: BankRow, { row: { text
     },
   )
   if (!paid || another) return null
-  return `${paid.name} has paid exactly this already, on ${paid.day}. If this was paid twice or in advance, you owe it to them: post it, and write them a credit note.`
+  return `${paid.name} has paid exactly this already, on ${paid.day}. If this was paid twice or in advance, you owe it to them: post it, and write them a credit note without sales tax.`
 }
 
 /** Asks about money that no invoice owes yet: more than was owed on a link, or what was paid ahead on an order. */
@@ -183,7 +183,7 @@ function notOwed(row: BankRow): string | null {
     return 'No invoice owes this money. Write the one that it pays, or pay it back in Stripe and post both to the same account.'
   }
   return isAhead(row.description)
-    ? 'This seems to be paid ahead. Write its invoice first, and record it there. Posted now, it counts twice once that is written.'
+    ? 'This seems to be paid ahead. Write its invoice first, and record it there. Posted now, it counts as earned today, until that invoice asks about it.'
     : null
 }
 

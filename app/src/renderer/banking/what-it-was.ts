@@ -217,7 +217,7 @@ function paidAhead(known: Known, row: Row, { lines }: Lines): Drawable {
   return (
     isMore &&
     lines.some(isEarned) &&
-    note('If this was paid twice or in advance, you owe it to them: write them a credit note, too.')
+    note('If this was paid twice or in advance, you owe it to them: write them a credit note without sales tax, too.')
   )
 }
 
