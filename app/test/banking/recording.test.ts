@@ -93,13 +93,17 @@ test('a payment that came back is owed again, and what the bank has taken for th
     recordPayment(db, { invoiceId: customerId, date: '2026-03-05', amount: 15_000 })
   }
   const back = { date: '2026-03-09', description: 'RUECKLASTSCHRIFT ENTGELT 3,00 · Birgit Lange', amount: -15_300 }
-  commitImport(db, { accountId, rows: [{ ...back, reference: '' }], sourceName: 'march.csv' })
-  expect(doubtsAbout(db, { rowId: 1, categoryCode: '4000' })).toEqual([expect.stringContaining('Birgit Lange')])
+  const again = { date: '2026-03-12', description: 'BEITRAG + RUECKLASTGEBUEHR · Birgit Lange', amount: 15_300 }
+  const rows = [back, again].map((row) => ({ ...row, reference: '' }))
+  commitImport(db, { accountId, rows, sourceName: 'march.csv' })
+  const asked = (rowId: number) => doubtsAbout(db, { rowId, categoryCode: '4000' })
+  expect(asked(1)).toEqual([expect.stringContaining('Birgit Lange')])
   const [{ parts, others } = { parts: [] }] = whatMayBe(db, { rowId: 1 })
   recordBankRow(db, { rowId: 1, parts, others })
   const balanceOf = (code: string) => balanceThrough(db, accountByCode(db, code)?.id ?? 0, '2026-12-31')
   expect(['1000', '1200', '6100'].map(balanceOf)).toEqual([14_700, 15_000, 300])
   expect(existingPayment(db, 1).voided).toBe(1)
+  expect(asked(2)).toEqual([expect.stringContaining('Birgit Lange')])
 })
 
 test('whoever types a name finds all of theirs that come to the sum of a row, and each of it once', () => {

@@ -13,7 +13,7 @@ import { BALANCE, IS_OWED } from '../../trade/settling'
 import { chargeFor } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
 import { DAYS_AHEAD } from '../matching/judge'
-import type { Movement } from '../matching/movements'
+import { daysAround, type Movement } from '../matching/movements'
 import { isCash, isTakenBack } from '../matching/ways'
 
 /** The documents that the received or the paid money of some rows may settle, and the payments that may have bounced. */
@@ -69,7 +69,7 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
        IIF(p.method = '' AND l.id IS NULL, 'transfer', p.method) AS method
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
        LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
-     WHERE p.voided = 0
+     WHERE p.voided = 0 AND paid_date > @since
        AND EXISTS (SELECT 1 FROM json_each(@amounts) WHERE p.amount_cents BETWEEN value * ${BOUNCED_MIN} AND value)
        AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT @undeposited)
      ORDER BY day DESC, p.id DESC`,
@@ -112,7 +112,9 @@ function owedAmong<Document extends OwedDocument>(
   if (!movements.length) return []
   const amounts = JSON.stringify([...new Set(movements.map(({ amount }) => Math.abs(amount)))])
   const undeposited = accountIfAny(db, 'undeposited')?.id ?? null
-  return rows<Document>(db, sql, { asOf: LAST_DATE, amounts, undeposited }).map((document) => ({
+  // Some payments wait for weeks until they are banked.
+  const { first: since } = daysAround(movements, 2 * BOUNCING_DAYS)
+  return rows<Document>(db, sql, { asOf: LAST_DATE, amounts, undeposited, since }).map((document) => ({
     ...document,
     name: nameFor(document),
     entryId: null,
