@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { type Books, change, rows } from '../../src/core/ledger/books'
 import { sumOf } from '../../src/core/ledger/money'
-import { setLockDate } from '../../src/core/ledger/open-period'
+import { setLockDate, unlockThrough } from '../../src/core/ledger/open-period'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { getBill } from '../../src/core/purchasing/bills'
@@ -41,7 +41,7 @@ interface Event {
 
 /**
  * Lives through three months in which goods are sold before they come, and papers become void on later days. Every event has a
- * day of its own. With `late`, they are typed in any order.
+ * day of its own. With `late`, they are typed in any order, and the days before are often closed.
  */
 function live(seed: number, method: Method, late: Chance | null) {
   const by = chance(seed)
@@ -79,7 +79,10 @@ function live(seed: number, method: Method, late: Chance | null) {
     const place = late ? late.below(1_000_000) : event.day
     places.set(event, event.after ? Math.max(place, (places.get(event.after) ?? 0) + 0.5) : place)
   }
-  for (const { type } of events.toSorted((one, other) => (places.get(one) ?? 0) - (places.get(other) ?? 0))) type()
+  for (const { day, type } of events.toSorted((one, other) => (places.get(one) ?? 0) - (places.get(other) ?? 0))) {
+    unlockThrough(db, late?.below(2) ? dayOf(day - 1) : null)
+    type()
+  }
   return MONTH_ENDS.map((day) =>
     [1, 2].map((id) => stockAt(db, id, dayOf(day))).concat([[ledgerOf(db, '5000', dayOf(day)), 0]]),
   )
