@@ -147,13 +147,17 @@ const dateWriting = (earliest?: () => string | null): Writing<string> => ({
   noun: 'day of the calendar',
   example: '12/31 or 2026-12-31',
   read(typed) {
-    const date = typed && expandDate(typed, earliest?.())
+    const date = typed && expandDate(monthFirst(typed), earliest?.())
     return isDay(date) ? date : undefined
   },
   write: (date) => date,
   doubt: (typed, held) =>
     isDayFirst && canBeTurned(typed, held) && `“${typed}” was read as ${held}: the month comes before the day.`,
 })
+
+/** Turns "5.11.2026" into "11/5/2026": with dots, the day always comes first. */
+const monthFirst = (typed: string): string =>
+  typed.replace(/^(\d\d?)\.(\d\d?)\.?(\d*)$/, (_, day, month, year) => [month, day, year].filter(Boolean).join('/'))
 
 /** Whether people here write the day before the month. */
 const isDayFirst =

@@ -108,6 +108,13 @@ test.each([
   })
 })
 
+test.each([
+  ['04/12/2026', '11/12/2026', 'dmy'],
+  ['12/04/2026', '12/11/2026', undefined],
+])('for %s and %s, the order is proposed in which they lie closer together', (first, last, likely) => {
+  expect(inspectFile(`Date,Text,Amount\n${first},Rent,-9.00\n${last},Power,-8.00`).dateOrder.likely).toBe(likely)
+})
+
 test('the empty rows of a sheet are no rows of the statement', () => {
   const rows = [['Text', 'Sum'], ['', ''], ['Rent', '5.00'], []].map((cells, index) => ({ line: index + 1, cells }))
   expect(inspectRows(rows)).toMatchObject({

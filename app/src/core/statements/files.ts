@@ -1,6 +1,7 @@
 /** What the file of a bank or card statement tells by itself, before a person has said which column is which. */
+import { daysBetween } from '../dates'
 import { shaOfText } from '../fingerprint'
-import type { DateOrderGuess } from '../table-files/dates'
+import type { DateOrder, DateOrderGuess } from '../table-files/dates'
 import { type Delimiter, hasText, type TableRow, WIDTH_MAX, withoutEmptyColumns } from '../table-files/delimited-text'
 import { type ColumnMapping, guessMapping } from './columns'
 import { isDayFirstMoney, isMixed } from './currencies'
@@ -86,8 +87,17 @@ export function dateOrderIn({ columns, rows }: Movements, column: number | null)
   const dates = rows.map(({ cells }) => cells[column] ?? '')
   const guess = statementDateOrder(dates, columns)
   const first = rows.slice(0, 10).map(({ cells }) => cells)
-  if (guess.order || !dates.every((date) => !date || statementDate(date, 'dmy')) || !isDayFirstMoney(columns, first)) {
-    return guess
+  if (guess.order || !dates.every((date) => !date || statementDate(date, 'dmy'))) return guess
+  if (isDayFirstMoney(columns, first)) {
+    return { order: null, likely: 'dmy', reason: 'where its currency is used, dates begin with the day' }
   }
-  return { order: null, likely: 'dmy', reason: 'where its currency is used, dates begin with the day' }
+  return spanOf(dates, 'dmy') < spanOf(dates, 'mdy')
+    ? { order: null, likely: 'dmy', reason: 'with the day first, they lie closer together' }
+    : guess
+}
+
+/** The days from the first to the last date. */
+function spanOf(dates: string[], order: DateOrder): number {
+  const days = dates.flatMap((date) => statementDate(date, order) ?? []).sort()
+  return daysBetween(days[0] ?? '', days.at(-1) ?? '') ?? 0
 }

@@ -72,7 +72,7 @@ function refuseOtherMoney(db: Books, { account_id }: ReconciliationRow, { entryI
   )
   if (!till || !standsAlone(entry)) return
   throw new Error(
-    `“${memo || 'no memo'}” has money on ${till.code} ${till.name} too. Open it in the journal, press “Correct”, and leave out only what was a mistake.`,
+    `“${memo || 'no memo'}” has money on ${till.code} ${till.name} too. Open it in the journal. If all of it was a mistake, press “Reverse”. Otherwise press “Correct”, and leave out only what was one.`,
   )
 }
 
