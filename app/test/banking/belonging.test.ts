@@ -1516,7 +1516,7 @@ test('a payout is known as the card payments that it was, less a fee, unless a s
     ['2026-03-11', 'STRIPE', 3000],
   ])
   expect(seen()).toEqual([['deposit', three], ['deposit', one, two], null])
-  expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('2 payments on invoice 1001 that wait to be banked, less a fee')
+  expect(rowsToReview(db)[1]?.belongsTo?.name).toBe('2 payments on invoice 1001 that wait to be banked, less 6.00')
   const id = createDeposit(db, { date: '2026-03-11', paymentIds: [one, two], fee: 600 })
   expect(seen()[1]).toEqual(['entry', getDeposit(db, id)?.entry_id])
   bring([['2026-03-12', 'STRIPE', 9000]], { fileSha: 'f1' })

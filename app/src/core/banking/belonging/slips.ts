@@ -1,12 +1,9 @@
 /** The payments that wait to be banked. Those that were taken to the bank together are found by their sum. */
-import { addDays } from '../../dates'
 import type { HeldPayment } from '../../sales/undeposited'
 import { type Counterpart, isLeft } from '../matching/counterparts'
-import { MAY_BE, oddsOf, PAYOUT_DAYS } from '../matching/judge'
-import { paidOutAs } from '../matching/kept-back'
+import { MAY_BE, oddsOf } from '../matching/judge'
 import type { Movement } from '../matching/movements'
-import { isAhead, isBrought, isCash, isCheque, isPaidOut, isTransfer } from '../matching/ways'
-import { asOne } from './naming'
+import { isAhead, isBrought, isCash, isCheque, isTransfer } from '../matching/ways'
 import { together } from './other-sums'
 
 /** A payment that waits to be banked, or a refund that was paid from such money and has an amount below 0. */
@@ -32,7 +29,7 @@ export const heldMoney = (held: HeldPayment[]): HeldMoney[] =>
   }))
 
 /** Cash and checks are taken to the bank, and nothing is kept back from them. */
-const isCarried = (method: string): boolean => isCash(method) || isCheque(method)
+export const isCarried = (method: string): boolean => isCash(method) || isCheque(method)
 
 /** Nobody has to type how money came. */
 export const isForSlip = ({ method }: HeldMoney): boolean => !method || isCarried(method)
@@ -46,30 +43,12 @@ const mayBring = ({ description }: Movement, method: string): boolean =>
 /** How much a sum of payments tells by itself. Hardly anything else comes to just all that waits. */
 const ALL = 4
 const SOME = 0.3
-const PAYOUT = 50
-const PERHAPS_PAYOUT = 0.5
 
-/** The slips that a row may be: what was taken to the bank together, and what a card company has paid out. */
+/** The slips that a row may be: what was taken to the bank together. */
 export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
   if (row.amount <= 0 || !held.length) return []
   const able = held.filter((payment) => payment.day <= row.date && isLeft(payment) && oddsOf(payment, row) >= MAY_BE)
-  const slips = together(able, row).flatMap((slip) =>
+  return together(able, row).flatMap((slip) =>
     slip.parts ? { ...slip, tells: slip.parts.length < able.length ? SOME : ALL } : [],
   )
-  return [...slips, ...(row.text?.isRegular ? [] : payoutsOf(able, row))]
-}
-
-/** The card payments that a payout may be, less a fee. A card company pays out only what has come through it. */
-function payoutsOf(held: HeldMoney[], row: Movement): Counterpart[] {
-  const { amount, date, description } = row
-  if (isCash(description)) return []
-  const since = addDays(date, -PAYOUT_DAYS) ?? date
-  const recent = held.filter(({ day, method }) => day >= since && !isCarried(method))
-  const tells = isPaidOut(description) ? PAYOUT : PERHAPS_PAYOUT
-  return [...new Set(recent.map(({ method }) => method))].flatMap((way) => {
-    const own = recent.filter((payment) => payment.method === way || payment.amount < 0)
-    const [first, ...others] = paidOutAs(own, row)
-    const slip = first && asOne([first, ...others])
-    return slip && slip.amount > amount ? { ...slip, name: `${slip.name}, less a fee`, tells } : []
-  })
 }

@@ -4,7 +4,17 @@ import { type Party, partyCalled } from './parties'
 import { telling, wordsIn } from './words'
 
 type Kind =
-  'opening' | 'entry' | 'payrun' | 'row' | 'deposit' | 'bounce' | 'invoice' | 'bill' | 'credit' | 'vendor credit'
+  | 'opening'
+  | 'entry'
+  | 'takings'
+  | 'payrun'
+  | 'row'
+  | 'deposit'
+  | 'bounce'
+  | 'invoice'
+  | 'bill'
+  | 'credit'
+  | 'vendor credit'
 
 /** Something in the books that a bank movement may belong to. */
 export interface Counterpart {

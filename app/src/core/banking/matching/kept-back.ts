@@ -1,6 +1,4 @@
 /** How much may be missing of some money when the bank shows it: a fee, a discount, or cash that somebody has kept. */
-import { groupedBy } from '../../grouping'
-import { sumOf } from '../../ledger/money'
 import type { Movement } from './movements'
 import { isCash } from './ways'
 
@@ -27,26 +25,3 @@ export const amountsNear = (shown: number): [number, number] => [shown / (1 + FE
 /** Whether some cash may be what was brought to the bank, less what was kept, or with some that the books don't have. */
 export const mayBeBrought = (cash: number, brought: number): boolean =>
   Math.min(cash, brought) >= Math.max(cash, brought) * CASH_KEPT_MAX
-
-interface Taken {
-  day: string
-  amount: number
-  name: string
-}
-
-/** The takings of a day, or of some that followed each other, if a card company has paid out that sum less its fee. */
-export function paidOutAs<Each extends Taken>(takings: Each[], shown: Shown): Each[] {
-  const days = [...groupedBy(takings, ({ day }) => day).values()]
-  const inARow = days.flatMap((_, from) => days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat()))
-  const isPaid = (taken: Each[]) =>
-    isNear(
-      sumOf(taken, (each) => each.amount),
-      shown,
-    )
-  return inARow.find(isPaid) ?? inARow.map(typedOnce).find(isPaid) ?? []
-}
-
-/** Takings without what somebody has typed twice. */
-const typedOnce = <Each extends Taken>(takings: Each[]): Each[] => [
-  ...new Map(takings.map((each) => [`${each.day} ${each.amount} ${each.name}`, each])).values(),
-]

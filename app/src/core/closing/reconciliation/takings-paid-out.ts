@@ -1,8 +1,6 @@
 /** Finds the takings that a card company has paid out: those of several days in one sum, less its fee. */
-import { paidOutAs } from '../../banking/matching/kept-back'
 import type { Moved } from '../../banking/matching/payments'
-import { wordsIn } from '../../banking/matching/words'
-import { type Books, rows } from '../../ledger/books'
+import { paidOutAs, payerOf } from '../../banking/matching/takings'
 
 /** What was paid out, and the takings that it may be, the earliest first. */
 export interface PaidOut<Taken extends Moved> {
@@ -32,19 +30,3 @@ export function paidOutFor<Taken extends Moved>(payouts: PaidOut<Taken>[], payer
   const others = payouts.filter(({ shown }) => !paid.has(shown) && known.has(payerOf(shown)))
   return [...whole, ...pairUp(others, ({ takings }) => takings)]
 }
-
-/** The words that come with all that somebody pays. */
-const payerOf = ({ description }: Pick<Moved, 'description'>): string => wordsIn(description).letters
-
-const PAYOUTS_READ = 50
-
-/** Who has paid out the takings of several days lately, as a person has said. */
-export const payersOn = (db: Books, accountId: number): string[] =>
-  rows<{ description: string }>(
-    db,
-    `SELECT description FROM matched_entries m JOIN bank_rows r ON r.id = row_id
-     WHERE account_id = ? AND amount_cents > 0 AND is_recorded = 0
-     GROUP BY r.id HAVING COUNT(*) > 1 ORDER BY r.id DESC LIMIT ?`,
-    accountId,
-    PAYOUTS_READ,
-  ).map(payerOf)

@@ -1,0 +1,66 @@
+/**
+ * Finds what a card company has paid out: the takings of a day, or of some that followed each other, less its fee. People
+ * type them each evening, or bank the payments of their customers.
+ */
+import { addDays } from '../../dates'
+import { groupedBy } from '../../grouping'
+import { type Books, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
+import { isNear } from './kept-back'
+import type { Movement } from './movements'
+import { wordsIn } from './words'
+
+/** Within how many days a card company pays out. */
+export const PAYOUT_DAYS = 14
+
+interface Taken {
+  day: string
+  amount: number
+  name: string
+}
+
+/**
+ * Those of some takings, the earliest first, that were paid out as a movement; none if no sum fits. `usual` is the share that the
+ * company has kept before. If nobody knows that, it is what has waited longest.
+ */
+export function paidOutAs<Each extends Taken>(takings: Each[], shown: Movement, usual?: number): Each[] {
+  const since = addDays(shown.date, -PAYOUT_DAYS) ?? shown.date
+  const recent = takings.filter(({ day }) => day >= since && day <= shown.date)
+  const days = [...groupedBy(recent, ({ day }) => day).values()]
+  const inARow = days.flatMap((_, from) => days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat()))
+  const able = [...inARow, ...inARow.map(typedOnce)]
+    .map((taken) => ({ taken, sum: sumOf(taken, ({ amount }) => amount) }))
+    .filter(({ sum }) => isNear(sum, shown))
+  const apart = ({ sum }: (typeof able)[number]) => (usual === undefined ? 0 : Math.abs(shareKept(sum, shown) - usual))
+  return able.sort((one, other) => apart(one) - apart(other))[0]?.taken ?? []
+}
+
+/** Which share of some takings was kept back. */
+export const shareKept = (taken: number, { amount }: Pick<Movement, 'amount'>): number => 1 - amount / taken
+
+/** Takings without what somebody has typed twice. */
+const typedOnce = <Each extends Taken>(takings: Each[]): Each[] => [
+  ...new Map(takings.map((each) => [`${each.day} ${each.amount} ${each.name}`, each])).values(),
+]
+
+/** The words that come with all that somebody pays. */
+export const payerOf = ({ description }: Pick<Movement, 'description'>): string => wordsIn(description).letters
+
+const PAYOUTS_READ = 50
+
+/** Who has paid out takings to an account lately, as people have said, and which share they kept of the last ones. */
+export const payersOn = (db: Books, accountId: number): Map<string, number> =>
+  new Map(
+    rows<{ description: string; kept: number }>(
+      db,
+      `SELECT description, 1 - 1.0 * amount_cents / SUM(debit_cents - credit_cents) AS kept
+       FROM bank_rows r JOIN matched_entries m ON m.row_id = r.id
+         JOIN journal_lines l ON l.entry_id = m.entry_id AND l.account_id = r.account_id
+       WHERE r.account_id = ? AND amount_cents > 0 AND is_recorded = 0
+       GROUP BY r.id HAVING kept > 0 OR COUNT(*) > 1 ORDER BY r.id DESC LIMIT ?`,
+      accountId,
+      PAYOUTS_READ,
+    )
+      .reverse()
+      .map((row) => [payerOf(row), row.kept]),
+  )
