@@ -1287,10 +1287,12 @@ test('posting a payout of card payments to income warns that they are in the cle
     ['2026-03-04', 'STRIPE PAYOUT', 10_001],
   ])
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
-  expect(doubts(1, '4000')).toEqual([expect.stringContaining('choose 1150 Card settlements in transit instead')])
+  // Not all that was sold by card may be in the books.
+  for (const rowId of [1, 2])
+    expect(doubts(rowId, '4000')).toEqual([expect.stringContaining('choose 1150 Card settlements in transit instead')])
   bring([['2026-03-05', 'Stripe charge', 9700]], { code: '1150' })
   bring([['2026-03-05', 'PAYPAL TRANSFER', 9700]], { fileSha: 'f1' })
-  expect([doubts(1, '1150'), ...[2, 3, 4].map((rowId) => doubts(rowId, '4000'))]).toEqual([[], [], [], []])
+  expect([doubts(1, '1150'), ...[3, 4].map((rowId) => doubts(rowId, '4000'))]).toEqual([[], [], []])
 })
 
 test('a part payment belongs to the invoice that the bank names by its number, and else may be for any of the customer', () => {

@@ -91,6 +91,8 @@ interface Refund {
   remaining: number
   /** The caption of the field for the account, such as "Out of". */
   caption: string
+  /** The account that is proposed; the usual bank if left out. */
+  accountCode?: string | null
   /** An example of a reference. */
   placeholder: string
   explanation: Drawable
@@ -103,6 +105,7 @@ export async function refundForm({
   title,
   remaining,
   caption,
+  accountCode,
   placeholder,
   explanation,
   ...deed
@@ -111,7 +114,7 @@ export async function refundForm({
   const typed = {
     amount: amountField('How much', remaining),
     date: documentDate('On'),
-    accountCode: accountField(caption, usualBank()?.code, accounts),
+    accountCode: accountField(caption, accountCode ?? usualBank()?.code, accounts),
     reference: textField('Reference', '', { placeholder }),
   }
   await form({

@@ -3,7 +3,7 @@
  * never be paid.
  */
 import { type Addressee, addresseeOf } from '../../customers/customers'
-import { type Books, row, rows } from '../../ledger/books'
+import { type Books, row, rows, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { LAST_DATE, type RowRange, rowRangeOf } from '../../ledger/ranges'
 import { linesOfCredit, type NamedAccount } from '../../trade/credits'
@@ -50,6 +50,8 @@ export interface CreditMemoView extends CreditMemoRow, Addressee {
   applications: CreditApplication[]
   refunds: (CreditRefundRow & NamedAccount & Mendable)[]
   totals: CreditMemoTotals
+  /** The account that the customer has last paid into. Money mostly goes back as it came. */
+  paid_into: string | null
 }
 
 /** Part of a note set against an invoice. */
@@ -97,6 +99,14 @@ export function getCreditMemo(db: Books, id: number): CreditMemoView | null {
     ),
     refunds: moneyFor(db, 'credit_refunds', note.id),
     totals: creditMemoTotals(db, note.id),
+    paid_into: value(
+      db,
+      `SELECT code FROM payments p JOIN invoices i ON i.id = invoice_id
+         LEFT JOIN deposit_lines l ON payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = deposit_id
+         JOIN accounts a ON a.id = IFNULL(bank_account_id, deposit_account_id)
+       WHERE customer_id = ? AND p.voided = 0 ORDER BY paid_date DESC, p.id DESC LIMIT 1`,
+      note.customer_id,
+    ),
   }
 }
 
