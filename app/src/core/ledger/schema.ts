@@ -24,8 +24,8 @@ export interface Table {
   /** SQL for the rows whose money is in the books, so that they always have an entry. `entry_id` names it. */
   alwaysPosted?: string
   /**
-   * What the entries in `entry_id` are posted as, with SQL for which rows that holds, if not for all. Whoever takes a row back
-   * reverses its entry, so it must name no other.
+   * What the entries in `entry_id` are posted as, with SQL for which rows that holds, if not for all: with columns that the first
+   * version had. Whoever takes a row back reverses its entry, so it must name no other.
    */
   postedAs?: [source: Source, where?: string][]
   /**

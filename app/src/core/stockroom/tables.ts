@@ -40,8 +40,8 @@ export const tables: Tables = {
     postedAs: [
       ['cogs', "(kind = 'sale' OR qty_milli = 0)"],
       ['bill', 'bill_id IS NOT NULL'],
-      ['build', 'build_id IS NOT NULL'],
-      ['stock', 'COALESCE(bill_id, invoice_id, build_id) IS NULL'],
+      ['build', "kind = 'adjust'"],
+      ['stock', "kind IN ('adjust', 'receipt') AND bill_id IS NULL"],
     ],
     names: [
       ['location_id', 'locations'],
