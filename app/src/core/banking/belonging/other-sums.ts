@@ -28,9 +28,10 @@ export function sumsAmong(
   )
   const ofEach = groupedBy(things, ({ party }) => party)
   /** "Dues of Peter and Lisa" are all that both owe. */
-  const allOf = (parties: string[], total: number): Counterpart[][] => {
-    const own = parties.flatMap((party) => ofEach.get(party) ?? []).sort((one, other) => one.id - other.id)
-    return parties.length > 1 && sumOf(own, ({ amount }) => amount) === total ? [own] : []
+  const allOf = ({ text: { parties, best } = UNREAD, amount: total }: Movement): Counterpart[][] => {
+    const named = best >= SURELY && parties.length > 1 ? parties : []
+    const own = named.flatMap((party) => ofEach.get(party) ?? []).sort((one, other) => one.id - other.id)
+    return own.length && sumOf(own, ({ amount }) => amount) === total ? [own] : []
   }
   const numberedIn = numberedAmong(things)
   return (row, ofAll) => {
@@ -41,7 +42,7 @@ export function sumsAmong(
     const forBoth = numbered.map((thing) => ({ ...thing, party: payer ?? thing.party }))
     const named = [...parties, ...numbered.map(({ party }) => party)].flatMap((party) => ofParty.get(party) ?? [])
     const theirs = ofAll && !parties.length ? groups : named.map(({ own }) => own)
-    const able = new Set([forBoth, ...allOf(parties, row.amount), ...theirs, ...(ofTotal.get(row.amount) ?? [])])
+    const able = new Set([forBoth, ...allOf(row), ...theirs, ...(ofTotal.get(row.amount) ?? [])])
     return [...able].flatMap((own) => sumFor(row, own) ?? [])
   }
 }
