@@ -14,7 +14,7 @@ const { start }: typeof import('../../src/main') = await import(new URL('../../d
 const PATIENCE = { timeout: 60_000, polling: 20 }
 
 /** What the browser says of an element that was redrawn or left with its page after it was found, or that has no place yet. */
-const REDRAWN = /detached|not clickable|Cannot find context/
+const REDRAWN = /detached|not clickable|Cannot find context|context was destroyed/
 
 export type Program = Awaited<ReturnType<typeof openProgram>>
 
