@@ -26,8 +26,11 @@ export function oddsOf(thing: Counterpart, movement: Movement): number {
   if (!thing.fits(movement)) return 0
   const who = whoIs(thing, movement)
   const odds = TELLS[who] * byDays(thing, movement) * tells
-  // A round sum is a price that anybody may have paid. Only cheques mostly name nobody.
-  if (who === 'nobody' && isRoundDocument(thing) && !isNamelessCheque(movement)) return odds / 2
+  // A round sum is a price that anybody may have paid, and cash for that was mostly recorded when it came. Only cheques mostly
+  // name nobody.
+  if (who === 'nobody' && isRoundDocument(thing) && !isNamelessCheque(movement)) {
+    return odds / (isCash(movement.description) ? 10 : 2)
+  }
   // Whoever is paid again and again has seldom been paid for somebody else.
   return who === 'stranger' && movement.text?.isRegular ? odds / 5 : odds
 }
