@@ -1,5 +1,5 @@
 // Bundles a TypeScript program into a single JavaScript file, for tools such as the measurements.
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const target = fileURLToPath(new URL('../dist/tools/', import.meta.url))
@@ -7,7 +7,9 @@ const target = fileURLToPath(new URL('../dist/tools/', import.meta.url))
 /** Returns the path of the bundled file. */
 export async function bundle(/** @type {string} */ entryPoint) {
   const { build } = await import('esbuild')
-  const outfile = join(target, basename(entryPoint).replace(/\.ts$/, '.js'))
+  // Two folders may each have a worker.ts, and be tested at the same time.
+  const name = `${basename(dirname(entryPoint))}-${basename(entryPoint, '.ts')}.js`
+  const outfile = join(target, name)
   await build({
     entryPoints: [entryPoint],
     outfile,

@@ -54,9 +54,11 @@ const wayOf = ({ kind, method, isSomebody, party }: Counterpart): string =>
 
 /** The takings that a row may have paid out. */
 export function payoutsIn(row: Movement, { held, takings, payers }: Money): Counterpart[] {
-  if (row.amount <= 0 || isCash(row.description) || row.text?.isRegular) return []
+  if (row.amount <= 0 || isCash(row.description)) return []
   const usual = payers.get(row.accountId)?.get(payerOf(row))
-  const able = [...held.filter(({ method }) => !isCarried(method)), ...takings].filter(
+  // Takings that nobody has typed may have been posted from such rows. That says nothing of those in the books.
+  const banked = row.text?.isRegular ? [] : held.filter(({ method }) => !isCarried(method))
+  const able = [...banked, ...takings].filter(
     (each) => isLeft(each) && isEarlier(each, row) && oddsOf(each, row) >= MAY_BE,
   )
   return [...new Set(able.map(wayOf))].flatMap((way) => {
