@@ -537,8 +537,12 @@ test('refunds of one sum are told apart by whom the bank names', () => {
     refundCredit(db, { creditId: createCreditMemo(db, note), date: '2026-03-20', amount: 4860 })
     return value<number>(db, 'SELECT MAX(entry_id) FROM credit_refunds')
   })
-  bring([['2026-03-21', 'Refund to Thorn Canteen against CM1002', -4860]])
-  expect(seen()).toEqual([['entry', refunds[1]]])
+  bring([
+    ['2026-03-21', 'Refund to Thorn Canteen against CM1002', -4860],
+    // A card company names nobody.
+    ['2026-03-21', 'REFUND FOR CHARGE', -4860],
+  ])
+  expect(seen()).toEqual([refunds[1], refunds[0]].map((id) => ['entry', id]))
 })
 
 test('the number of an invoice tells it from others of the same customer, and without any the oldest is paid first', () => {

@@ -29,7 +29,9 @@ export interface Text extends Pick<Words, 'said' | 'whole'> {
 export const UNREAD: Text = { said: new Set(), whole: '', parties: [], best: 0, names: [] }
 
 /** Words for what money is for. They name nobody, also before the bank has told so much that its own words are known. */
-const WHAT_FOR = new Set('landlord rent wages payroll salary fee fees dues membership tax service charge'.split(' '))
+const WHAT_FOR = new Set(
+  'landlord rent wages payroll salary fee fees dues membership tax service charge refund'.split(' '),
+)
 
 const BRANCH_WORDS = 2
 
