@@ -1268,7 +1268,7 @@ test('posting a row to an account warns when it looks like an open invoice, or l
   postBankRow(db, { rowId: 1, categoryCode: '6950' })
   const doubts = (rowId: number, categoryCode: string) => doubtsAbout(db, { rowId, categoryCode })
   expect(doubts(2, '6950')).toEqual([])
-  expect(doubts(3, '6600')).toEqual(['Entry #2 on 2026-03-04 is also 900.00 and touches the same account.'])
+  expect(doubts(3, '6600')).toEqual([expect.stringMatching(/^“Rent” of 2026-03-04 has moved as much on another/)])
   expect(doubts(4, '4000')).toEqual([
     'This looks like invoice 1001, Miller. If it is, it counts twice here: no invoice is paid.',
   ])
@@ -1305,6 +1305,18 @@ test('posting a payout of card payments to income warns that they are in the cle
   bring([['2026-03-05', 'Stripe charge', 9700]], { code: '1150' })
   bring([['2026-03-05', 'PAYPAL TRANSFER', 9700]], { fileSha: 'f1' })
   expect([doubts(1, '1150'), ...[3, 4].map((rowId) => doubts(rowId, '4000'))]).toEqual([[], [], []])
+})
+
+test.each([
+  ['1150', /^This looks like “Refund to Ann Lee/],
+  ['1000', /^“Refund to Ann Lee.*has moved as much on another account/],
+])('what a card company says of a refund is the one that the books have on %s', (fromAccountCode, expected) => {
+  accountFor(db, 'cardClearing')
+  const note = { customerId: createCustomer(db, { name: 'Ann Lee' }), memoDate: '2026-03-04', reason: 'Returned' }
+  const creditId = createCreditMemo(db, { ...note, lines: [work(5400)], issue: true })
+  refundCredit(db, { creditId, date: '2026-03-04', amount: 5400, fromAccountCode })
+  bring([['2026-03-04', 'REFUND FOR CHARGE (Invoice 1001)', -5400]], { code: '1150' })
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '4000' })).toEqual([expect.stringMatching(expected)])
 })
 
 test('a part payment belongs to the invoice that the bank names by its number, and else may be for any of the customer', () => {

@@ -55,7 +55,10 @@ const wayOf = ({ kind, method, isSomebody, party }: Counterpart): string =>
 /** The takings that a row may have paid out. */
 export function payoutsIn(row: Movement, { held, takings, payers }: Money): Counterpart[] {
   if (row.amount <= 0 || isCash(row.description)) return []
-  const usual = payers.get(row.accountId)?.get(payerOf(row))
+  const known = payers.get(row.accountId) ?? new Map<string, number>()
+  const usual = known.get(payerOf(row))
+  // What others have kept tells at least which of several days are the likeliest.
+  const likely = usual ?? [...known.values()].at(-1)
   // Takings that nobody has typed may have been posted from such rows. That says nothing of those in the books.
   const banked = row.text?.isRegular ? [] : held.filter(({ method }) => !isCarried(method))
   const able = [...banked, ...takings].filter(
@@ -63,7 +66,7 @@ export function payoutsIn(row: Movement, { held, takings, payers }: Money): Coun
   )
   return [...new Set(able.map(wayOf))].flatMap((way) => {
     const own = able.filter((each) => wayOf(each) === way || each.amount < 0)
-    const [first, ...others] = paidOutAs(own, row, usual)
+    const [first, ...others] = paidOutAs(own, row, likely)
     const payout = first && asOne([first, ...others])
     if (!payout || payout.amount <= row.amount) return []
     const isDeposit = payout.kind === 'deposit'

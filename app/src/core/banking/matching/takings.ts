@@ -8,7 +8,7 @@ import { type Books, rows } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { isNear } from './kept-back'
 import type { Movement } from './movements'
-import { wordsIn } from './words'
+import { telling, wordsIn } from './words'
 
 /** Within how many days a card company pays out. */
 export const PAYOUT_DAYS = 14
@@ -44,7 +44,8 @@ const typedOnce = <Each extends Taken>(takings: Each[]): Each[] => [
 ]
 
 /** The words that come with all that somebody pays. */
-export const payerOf = ({ description }: Pick<Movement, 'description'>): string => wordsIn(description).letters
+export const payerOf = ({ description }: Pick<Movement, 'description'>): string =>
+  telling(wordsIn(description).letters.split(' ')).join(' ')
 
 const PAYOUTS_READ = 50
 
