@@ -306,6 +306,7 @@ test('whoever may not record payments is told who may, before the row is posted 
   }
   await ask('users:signIn', { username: 'accountant', password: 'harbour-1' })
   await press('F5')
+  await sees('Needs you')
   await click('Bank and card')
   await sees('looks like invoice 1001, Ben Ward · the owner or a bookkeeper can record it')
   await click('Set aside')
