@@ -111,9 +111,14 @@ test('what Stripe pays out for links counts once, whether they were checked or n
   commitImport(db, { accountId, rows: [payout], sourceName: 'october.csv', fileSha: 'f0' })
   const asked = () => doubtsAbout(db, { rowId: 1, categoryCode: '4000' })
   expect(asked()).toEqual([expect.stringContaining('press “Check Stripe” under “Money in” first')])
-  account.visit(linkId, { feeCents: 320 })
+  const visit = account.visit(linkId, { feeCents: 320 })
   await checkPayments(db, {}, by)
   recordPayLink(db, { paymentId: 1 })
+  const charge = { ...payout, description: 'Charge', reference: `txn_${visit.payment_intent}`, amount: 9680 }
+  commitImport(db, { accountId, rows: [charge], sourceName: 'balance.csv', fileSha: 'f1' })
+  expect(doubtsAbout(db, { rowId: 2, categoryCode: '4000' })).toEqual([
+    'This was paid on the link of invoice 1001, and your books have it already: set this row aside.',
+  ])
   // What was sold by card at the counter may be missing in the books.
   expect(asked()).toEqual([expect.stringContaining('choose 1150 Card settlements in transit instead')])
   const credit = { customerId: 1, memoDate: '2026-10-09', reason: 'Returned', lines: [work(5000)] }

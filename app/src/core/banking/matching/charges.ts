@@ -28,3 +28,12 @@ export const isLeftOver = ({ reference }: Pick<Movement, 'reference'>): boolean 
 /** Whether customers may have paid on links by a day, and Stripe was not asked about it since. */
 export const mayBePaidOnLinks = (db: Books, day: string): boolean =>
   value(db, "SELECT 1 FROM pay_links WHERE state = 'live' AND date(created_at) <= ? LIMIT 1", day) !== null
+
+/** The number of the invoice on whose link a charge was paid, if that is recorded. */
+export const invoicePaidBy = (db: Books, charge: string): string | null =>
+  value(
+    db,
+    `SELECT number FROM pay_link_payments JOIN invoices i ON i.id = invoice_id
+     WHERE balance_txn = ? AND balance_txn <> '' AND recorded_at IS NOT NULL`,
+    charge,
+  )

@@ -30,7 +30,8 @@ export const UNREAD: Text = { said: new Set(), whole: '', parties: [], best: 0, 
 
 /** Words for what money is for. They name nobody, also before the bank has told so much that its own words are known. */
 const WHAT_FOR = new Set(
-  'landlord rent wages payroll salary fee fees dues membership tax service charge refund'.split(' '),
+  `landlord rent wages payroll salary fee fees dues membership tax service charge
+   refund erstattung remboursement reembolso rimborso terugbetaling`.split(/\s+/),
 )
 
 const BRANCH_WORDS = 2

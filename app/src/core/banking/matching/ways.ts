@@ -52,8 +52,7 @@ export const isTakenBack = saying(
 /** Other words for how money goes, and for where. */
 const HOW = new Set(
   `stripe square paid number num from direct standing remote item bank account savings
-   via internet filiale agence geldautomat reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift
-   refund refunded erstattung remboursement reembolso rimborso terugbetaling zwrot`
+   via internet filiale agence geldautomat reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift`
     .split(/\s+/)
     .map(plainLetters),
 )
