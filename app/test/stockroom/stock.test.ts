@@ -353,18 +353,21 @@ describe('when a bill was too dear', () => {
   }
   const costOf = (id: number) => value(db, `SELECT -SUM(value_cents) FROM ${MOVED} WHERE invoice_id = ?`, id)
 
-  test('the invoices share an entry that says why, and each can still change its class', () => {
-    const { ids, memos } = correctAfter(2, 100)
-    const [first = 0] = ids
-    expect(memos).toEqual([
-      'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-01 is void',
-      'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-04 is entered',
-    ])
-    tagToClass(db, { table: 'invoices', id: first, classId: createClass(db, { code: 'SHOP', name: 'Shop' }) })
-    expect([classOn(db, '5000'), costOfSales()]).toEqual([10_000, 20_000])
-    voidInvoice(db, first, { date: dayOf(6) })
-    expect([stock(), classOn(db, '5000'), costOfSales(), ties()]).toEqual([[900, 90_000], 0, 10_000, true])
-  })
+  test.each([2, 6])(
+    'the invoices share an entry that says why, and each can still change its class, and be void on day %i',
+    (day) => {
+      const { ids, memos } = correctAfter(2, 100)
+      const [first = 0] = ids
+      expect(memos).toEqual([
+        'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-01 is void',
+        'Cost of BOLT on 2 invoices corrected, since bill Ben of 2026-03-04 is entered',
+      ])
+      tagToClass(db, { table: 'invoices', id: first, classId: createClass(db, { code: 'SHOP', name: 'Shop' }) })
+      expect([classOn(db, '5000'), costOfSales()]).toEqual([10_000, 20_000])
+      voidInvoice(db, first, { date: dayOf(day) })
+      expect([stock(), classOn(db, '5000'), costOfSales(), ties()]).toEqual([[900, 90_000], 0, 10_000, true])
+    },
+  )
 
   test('hundreds of invoices share one, each with its part', () => {
     const { ids, memos } = correctAfter(200, 2)
