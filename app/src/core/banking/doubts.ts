@@ -11,7 +11,7 @@ import { accountIfAny } from '../ledger/own-accounts'
 import { checkEntry, type EntryDraft, entriesLike } from '../ledger/warnings'
 import { depositCheck } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
-import { besides, namedFirst, payoutsIn, perhapsOpening, type Weighed, weighed } from './belonging/belonging'
+import { besides, namedFirst, payoutsFor, perhapsOpening, type Weighed, weighed } from './belonging/belonging'
 import { labelOf } from './clearing-accounts'
 import { interestIn } from './interest'
 import { invoicePaidBy, isLeftOver, mayBePaidOnLinks } from './matching/charges'
@@ -49,7 +49,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, isPart }: Posting)
     ? inAnotherSum(db, categoryCode, known)
     : // "Card" is also what people call the debt on their own.
       category?.type === 'liability'
-      ? payoutsIn(known.row, known.money)
+      ? payoutsFor(db, known.row, known.money)
       : []
   const perhaps = earnedOn(db, categoryCode, known.row, [...known.perhaps, ...others])
   const likely = [

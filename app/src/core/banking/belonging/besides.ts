@@ -17,13 +17,13 @@ import type { Money } from './money'
 import { asOne } from './naming'
 import { isShare, together } from './other-sums'
 import { isForSlip } from './slips'
-import { payoutsIn } from './takings'
+import { payoutsFor } from './takings'
 
 /** First what comes to the sum together, and then each thing of nearly the sum, or of whoever is named, the likeliest first. */
 export function besides(db: Books, row: Movement, money: Money, least = MAY_BE): Counterpart[] {
   const { owed, held, whole, cards } = money
   const { parties, only } = row.text ?? UNREAD
-  const payouts = payoutsIn(row, money)
+  const payouts = payoutsFor(db, row, money)
   const isWhole = payouts.length > 0 || isCash(row.description) || cards.includes(row.accountId)
   const singles = [...new Set([...owed, ...held, ...whole])]
     .filter(

@@ -27,12 +27,31 @@ export function paidOutAs<Each extends Taken>(takings: Each[], shown: Movement, 
   const since = addDays(shown.date, -PAYOUT_DAYS) ?? shown.date
   const recent = takings.filter(({ day }) => day >= since && day <= shown.date)
   const days = [...groupedBy(recent, ({ day }) => day).values()]
-  const inARow = days.flatMap((_, from) => days.slice(from).map((_, more) => days.slice(from, from + more + 1).flat()))
-  const able = [...inARow, ...inARow.map(typedOnce)]
-    .map((taken) => ({ taken, sum: sumOf(taken, ({ amount }) => amount) }))
-    .filter(({ sum }) => isNear(sum, shown))
-  const apart = ({ sum }: (typeof able)[number]) => (usual === undefined ? 0 : Math.abs(shareKept(sum, shown) - usual))
-  return able.sort((one, other) => apart(one) - apart(other))[0]?.taken ?? []
+  const able = [...inARow(days), ...inARow(days.map(typedOnce))].filter(({ sum }) => isNear(sum, shown))
+  const apart = ({ sum }: Run<Each>) => (usual === undefined ? 0 : Math.abs(shareKept(sum, shown) - usual))
+  return (
+    able
+      .sort((one, other) => apart(one) - apart(other))[0]
+      ?.days()
+      .flat() ?? []
+  )
+}
+
+interface Run<Each> {
+  sum: number
+  days: () => Each[][]
+}
+
+/** All days that followed each other. There may be many sales on each, so they are only put together once they are asked for. */
+function inARow<Each extends Taken>(days: Each[][]): Run<Each>[] {
+  const sums = days.map((own) => sumOf(own, ({ amount }) => amount))
+  return days.flatMap((_, from) => {
+    let sum = 0
+    return sums.slice(from).map((ofDay, more) => {
+      sum += ofDay
+      return { sum, days: () => days.slice(from, from + more + 1) }
+    })
+  })
 }
 
 /** Which share of some takings was kept back. */
