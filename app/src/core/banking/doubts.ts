@@ -155,15 +155,17 @@ function inAnotherSum(db: Books, categoryCode: string, { row, perhaps, money }: 
  * chooses the account for grants has said that it is nobody's dues.
  */
 function earnedOn(db: Books, categoryCode: string, row: Weighed['row'], things: Counterpart[]): Counterpart[] {
-  const invoices = things.filter((thing) => thing.kind === 'invoice' && !(isNamed(thing, row) && thing.day <= row.date))
-  const others = rows<{ id: number }>(
+  const isSure = (thing: Counterpart) => isNamed(thing, row) && thing.day <= row.date
+  const invoices = new Set(things.filter((thing) => thing.kind === 'invoice' && !isSure(thing)))
+  const earned = rows<{ id: number }>(
     db,
     `SELECT i.id FROM invoices i JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
      WHERE i.id IN (SELECT value FROM json_each(?)) AND a.type = 'revenue' GROUP BY i.id HAVING SUM(a.code = ?) = 0`,
-    JSON.stringify(invoices.map(({ id }) => id)),
+    JSON.stringify([...invoices].map(({ id }) => id)),
     categoryCode,
-  ).map(({ id }) => id)
-  return things.filter((thing) => !(invoices.includes(thing) && others.includes(thing.id)))
+  )
+  const elsewhere = new Set(earned.map(({ id }) => id))
+  return things.filter((thing) => !(invoices.has(thing) && elsewhere.has(thing.id)))
 }
 
 /** Dues of a quarter may be paid again at its end. */
