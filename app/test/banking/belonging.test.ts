@@ -336,7 +336,7 @@ const EVERYDAY: Record<string, { has: () => unknown; told: Told[]; is: string[] 
   },
   'cash that was brought is what waits to be banked, and not the equal dues of others': {
     has: () => {
-      for (const name of ['Dan Reed', 'Eve Kerr', 'Fay Moss', 'Gus Pole']) invoiceFor(name, 15_000)
+      for (let n = 0; n < 30; n++) invoiceFor(`Member ${n}`, 15_000)
       heldCash('Ann Lee')
     },
     told: [['2026-03-10', 'BARGELDEINZAHLUNG SB', 15_000]],
@@ -385,6 +385,22 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     'CASH PAID IN HIGH STREET BRANCH LEEDS',
     56_000,
     [/^This may be 4 payments on .+ no payment is banked/],
+  ],
+  [
+    'the cash that waits to be banked, but no cheque of a club in that town, and no till that was filled later',
+    () => {
+      heldCash('Marcus Bell')
+      const cheque = { date: '2026-03-08', amount: 38_400, method: 'cheque', depositAccountCode: '1100' }
+      recordPayment(db, { invoiceId: invoiceFor('Leeds Cycle Campaign', 38_400), ...cheque })
+      const lines = [
+        { code: '1010', debit: 41_250 },
+        { code: '4000', credit: 41_250 },
+      ]
+      postEntry(db, { date: '2026-03-20', memo: 'Bar', lines })
+    },
+    'CASH PAID IN HIGH STREET BRANCH LEEDS',
+    13_000,
+    [/^This may be 1 payment on invoice 1001 that waits to be banked/],
   ],
   [
     'cash that may be that of any three of four',

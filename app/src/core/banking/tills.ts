@@ -15,15 +15,21 @@ export interface Till {
   cents: number
 }
 
-/** All tills. Takings may also wait among the payments to be banked, without being any of them. */
-export function tillsOf(db: Books): Till[] {
+/**
+ * All tills, with what they held on a day and still hold. Takings may also wait among the payments to be banked, without being any
+ * of them.
+ */
+export function tillsOf(db: Books, day = LAST_DATE): Till[] {
   const tills = listAccounts(db).filter(
     ({ id, type, cash_like }) =>
       type === 'asset' && cash_like && !value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? LIMIT 1', id),
   )
   const { id, code, name } = expectedFor(db, 'undeposited')
   return [
-    ...tills.map((till) => ({ ...till, cents: balanceThrough(db, till.id, LAST_DATE) })),
+    ...tills.map((till) => ({
+      ...till,
+      cents: Math.min(...[day, LAST_DATE].map((asOf) => balanceThrough(db, till.id, asOf))),
+    })),
     ...(id ? [{ id, code, name, cents: depositCheck(db, { asOf: today() }).difference }] : []),
   ]
 }

@@ -29,7 +29,7 @@ export function oddsOf(thing: Counterpart, movement: Movement): number {
   // A round sum is a price that anybody may have paid, and cash for that was mostly recorded when it came. Only cheques mostly
   // name nobody.
   if (who === 'nobody' && isRoundDocument(thing) && !isNamelessCheque(movement)) {
-    return odds / (isCash(movement.description) ? 10 : 2)
+    return odds / (isCash(movement.description) ? 20 : 2)
   }
   // Whoever is paid again and again has seldom been paid for somebody else.
   return who === 'stranger' && movement.text?.isRegular ? odds / 5 : odds
@@ -142,7 +142,7 @@ function byDays(thing: Counterpart, movement: Movement): number {
  * Whether the bank tells of another way of paying than the books, such as cash and a cheque. People often type that wrongly, or
  * nothing: then it was hardly a transfer, which does not wait to be banked.
  */
-function isOtherwisePaid({ method = '' }: Counterpart, { description }: Movement): boolean {
+export function isOtherwisePaid({ method = '' }: Counterpart, { description }: Movement): boolean {
   if (!method) return isTransfer(description)
   return isCheque(description) ? isCash(method) || isTransfer(method) : isCheque(method) && isCash(description)
 }

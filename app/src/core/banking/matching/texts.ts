@@ -95,18 +95,19 @@ function textsFor(db: Books, movements: Movement[]): (movement: Movement) => Tex
     const isPlace = isCash(description) || unknown.length <= BRANCH_WORDS
     const isPaidIn = isSlip || (amount > 0 && isBrought(description) && isPlace)
     const names = isPaidIn || isCheque(description) ? [] : unknown
+    // A member may be called Cash.
+    const isCarried = best < SURELY && isPaidIn
     const isStrange = names.length > 0 && !named.some(({ by, words }) => by >= 1 && areOf(names, words))
     return {
       ...parts,
-      parties: closest.map(({ name }) => name),
+      parties: isCarried ? [] : closest.map(({ name }) => name),
       best,
       only: isOnly ? only?.name : undefined,
       names,
       payer: payer && payers.size === 1 && names.length ? payer : undefined,
       isStrange,
       isRegular: earlier.some(({ isNew }) => isNew),
-      // A member may be called Cash.
-      isBrought: best < SURELY && isPaidIn,
+      isBrought: isCarried,
     }
   }
 }
