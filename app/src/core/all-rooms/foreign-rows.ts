@@ -108,8 +108,9 @@ function straysOf(db: Database.Database, table: string): Wrong[] {
   if (postedAs) {
     // Whoever voids a payment would take back whatever other entry it names.
     const isOwn = [...postedAs, ...MENDING].map(([source, where = 'TRUE']) => `source = '${source}' AND ${where}`)
-    const other = `SELECT id FROM main.journal_entries WHERE NOT (${isOwn.join(' OR ')})`
-    strays.push({ table, where: `entry_id IN (${other})`, mending: alwaysPosted ? undefined : 'entry_id = NULL' })
+    // Found by its id: what it may be depends on the row, so for each row all entries would be looked through.
+    const other = `SELECT 1 FROM main.journal_entries WHERE id = ${table}.entry_id AND NOT (${isOwn.join(' OR ')})`
+    strays.push({ table, where: `EXISTS (${other})`, mending: alwaysPosted ? undefined : 'entry_id = NULL' })
   }
   return strays
 }
