@@ -116,16 +116,25 @@ const STEPS: Record<string, (world: World) => unknown> = {
   },
   'an entry typed'({ db, by, day }) {
     const amount = by.pick(SUMS)
+    const [memo = '', to = '', from = ''] = by.pick([
+      ['Rent', '6600', '1000'],
+      ['Takings', '1000', '4000'],
+    ])
     const lines = [
-      { code: '6600', debit: amount },
-      { code: '1000', credit: amount },
+      { code: to, debit: amount },
+      { code: from, credit: amount },
     ]
-    postEntry(db, { date: day(), memo: 'Rent', lines })
+    postEntry(db, { date: day(), memo, lines })
   },
   'a row from the bank'({ db, by, day }) {
     const sums = by.some(() => by.pick(SUMS))
     const amount = by.pick([1, 1, -1]) * (sums.reduce((sum, each) => sum + each, 0) - by.pick([0, 0, 0, 100]))
-    const row = { date: day(), description: by.pick(['ANN LEE', 'BO RAY', 'HILL MILL', 'TFR']), reference: '', amount }
+    const row = {
+      date: day(),
+      description: by.pick(['ANN LEE', 'BO RAY', 'HILL MILL', 'TFR', 'CARDPAY']),
+      reference: '',
+      amount,
+    }
     commitImport(db, { accountId: idOf(db, '1000'), rows: [row], sourceName: `${by.below(1e9)}` })
   },
   'a row recorded'(world) {
