@@ -24,11 +24,18 @@ export function tillsOf(db: Books, day = LAST_DATE): Till[] {
     ({ id, type, cash_like }) =>
       type === 'asset' && cash_like && !value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? LIMIT 1', id),
   )
+  const cameAfter = (accountId: number) =>
+    value<number>(
+      db,
+      'SELECT SUM(debit_cents - credit_cents) FROM journal_lines WHERE account_id = ? AND dated > ?',
+      accountId,
+      day,
+    ) ?? 0
   const { id, code, name } = expectedFor(db, 'undeposited')
   return [
     ...tills.map((till) => ({
       ...till,
-      cents: Math.min(...[day, LAST_DATE].map((asOf) => balanceThrough(db, till.id, asOf))),
+      cents: balanceThrough(db, till.id, LAST_DATE) - Math.max(0, cameAfter(till.id)),
     })),
     ...(id ? [{ id, code, name, cents: depositCheck(db, { asOf: today() }).difference }] : []),
   ]

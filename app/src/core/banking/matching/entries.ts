@@ -46,11 +46,12 @@ export const settledBy = (e: string): string => `(
       SELECT payment_id FROM deposits d JOIN deposit_lines ON deposit_id = d.id WHERE d.entry_id = ${e}.id)
     UNION ALL
     SELECT name, number, memo_date, NULL
-    FROM credit_refunds r JOIN credit_memos m ON m.id = r.credit_id JOIN customers c ON c.id = customer_id WHERE r.entry_id = ${e}.id
+    FROM credit_refunds r JOIN credit_memos m ON m.id = r.credit_id JOIN customers c ON c.id = customer_id
+    WHERE ${e}.source = 'credit_refund' AND r.entry_id = ${e}.id
     UNION ALL
     SELECT name, v.reference, credit_date, NULL
     FROM vendor_credit_refunds r JOIN vendor_credits v ON v.id = r.credit_id JOIN vendors ON vendors.id = vendor_id
-    WHERE r.entry_id = ${e}.id))`
+    WHERE ${e}.source = 'vendor_credit_refund' AND r.entry_id = ${e}.id))`
 
 /** All that `Booked` has of an entry `e` and its line `l`, in SQL, but the amount. */
 export const BOOKED = `e.id, l.account_id AS accountId, l.dated AS date, e.memo AS description,
