@@ -45,13 +45,9 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, isPart }: Posting)
   const sure = settlesNothing(db, row, categoryCode) ?? paidOnLink(db, row) ?? looksLike(known)
   if (sure) return [sure]
   const isNewMoney = isNew(category, row)
-  const others =
-    isNewMoney || known.row.text.isBrought
-      ? inAnotherSum(db, categoryCode, known)
-      : // "Card" is also what people call the debt on their own.
-        category?.type === 'liability'
-        ? payoutsFor(db, known.row, known.money)
-        : []
+  // "Card" is also what people call the debt on their own, so a payout may be posted there.
+  const payouts = category?.type === 'liability' ? payoutsFor(db, known.row, known.money) : []
+  const others = isNewMoney || known.row.text.isBrought ? inAnotherSum(db, categoryCode, known) : payouts
   const perhaps = earnedOn(db, categoryCode, known.row, [...known.perhaps, ...others])
   const likely = [
     isPart ? null : bankedFromTill(db, row, category, known, perhaps),

@@ -29,12 +29,8 @@ export function paidOutAs<Each extends Taken>(takings: Each[], shown: Movement, 
   const days = [...groupedBy(recent, ({ day }) => day).values()]
   const able = [...inARow(days), ...inARow(days.map(typedOnce))].filter(({ sum }) => isNear(sum, shown))
   const apart = ({ sum }: Run<Each>) => (usual === undefined ? 0 : Math.abs(shareKept(sum, shown) - usual))
-  return (
-    able
-      .sort((one, other) => apart(one) - apart(other))[0]
-      ?.days()
-      .flat() ?? []
-  )
+  const [best] = able.sort((one, other) => apart(one) - apart(other))
+  return best?.days().flat() ?? []
 }
 
 interface Run<Each> {

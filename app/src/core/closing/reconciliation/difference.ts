@@ -182,14 +182,14 @@ const NAMED_MAX = 3
 function restOf(lines: ReconcilableLine[], left: number): Finding {
   const named = lines.slice(0, NAMED_MAX).map(({ entry_date, effect }) => `${entry_date} ${sizeOf(effect)}`)
   const more = lines.length > NAMED_MAX ? `, and ${lines.length - NAMED_MAX} more` : ''
-  const all = `the ${lines.length} unticked transactions`
+  const all = `${lines.length} unticked transactions`
   return {
     kind: 'rest_unticked',
     confidence: 'medium',
     amount: sumOf(lines, ({ effect }) => effect),
     message: left
-      ? `With ${all}, this is out by ${sizeOf(left)}.`
-      : `T${all.slice(1)} add up to your difference: ${named.join(', ')}${more}.`,
+      ? `With the ${all}, this is out by ${sizeOf(left)}.`
+      : `The ${all} add up to your difference: ${named.join(', ')}${more}.`,
     fix: left
       ? 'Tick them, and untick what is not on the statement. Then find that difference.'
       : 'Tick them, if they are all on the statement.',

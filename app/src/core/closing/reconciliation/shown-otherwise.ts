@@ -40,8 +40,7 @@ export function shownOtherwise(db: Books, missing: Missing[], posted: Moved[]): 
   }
   const payers = payersOn(db, missing[0]?.accountId ?? 0)
   // What a company has kept back of all that it paid out before tells more than how near a sum is.
-  const isItsOwn = ({ entries, shown }: Same) =>
-    shown.every((each) => !payers.has(payerOf(each))) || shareMissing({ entries, shown }) === 0
+  const isItsOwn = (same: Same) => same.shown.every((each) => !payers.has(payerOf(each))) || shareMissing(same) === 0
   const alone = inOrder(ableAmong(db, missing, posted, likely).filter(isItsOwn), likely).flatMap(take)
 
   const payouts = posted.filter(({ amount }) => amount > 0).sort((one, other) => compareDates(one.date, other.date))
