@@ -3,7 +3,6 @@ import { userNames } from '../core/access/users'
 import { readBeside } from '../core/all-rooms/long-reports'
 import { answeredMeanwhile, keepBoth, type SameMoney, uniteEntries } from '../core/banking/booked-twice/answering'
 import { accountsToldOf } from '../core/banking/mended-entries'
-import { withdrawSuggestion } from '../core/banking/suggestions'
 import { copyOut } from '../core/closing/accountant/accountants-copy'
 import { archiveAccount, checkNotNeeded, unarchiveAccount } from '../core/ledger/account-archiving'
 import { accountAsGiven } from '../core/ledger/account-changing'
@@ -80,10 +79,7 @@ export const ledger = {
     checkNotNeeded(db, id)
     return usesOf(db, id)
   }),
-  'accounts:archive': onBooks((db, { id }: ById) => {
-    withdrawSuggestion(db, id)
-    return archiveAccount(db, id, copyOut(db) !== null)
-  }),
+  'accounts:archive': onBooks((db, { id }: ById) => archiveAccount(db, id, copyOut(db) !== null)),
   'accounts:unarchive': onBooks((db, { id }: ById) => unarchiveAccount(db, id)),
 
   // A search reads every memo, so it runs on a thread of its own.

@@ -671,9 +671,9 @@ test('an account that was taken out of use is no longer suggested', () => {
     ['2026-04-02', 'LANDLORD', -90_000],
   ])
   postBankRow(db, { rowId: 1, categoryCode: '6600' })
-  expect(listBankRows(db)).toMatchObject([{ suggested_code: '6600' }])
+  expect(rowsToReview(db)).toMatchObject([{ suggested_code: '6600' }])
   ledger['accounts:archive'](engine, { id: accountByCode(db, '6600')?.id ?? 0 })
-  expect(listBankRows(db)).toMatchObject([{ suggested_code: null, suggestion_reason: '' }])
+  expect(rowsToReview(db)).toMatchObject([{ suggested_code: null, suggestion_reason: '' }])
 })
 
 test('payments that wait are known as the slip on which they were banked', () => {

@@ -104,7 +104,7 @@ test('a fee waits with the account for fees, and a sale with that of the sales b
   const linkId = linkProcessor(db, { processor: 'stripe' })
   card.state.movements = [1, 2, 3].map((n) => charge(`txn_${n}`, { description: `Order 100${n}` }))
   await sync(linkId)
-  const suggested = () => listBankRows(db).map((row) => [row.amount_cents, row.suggested_code])
+  const suggested = () => rowsToReview(db).map((row) => [row.amount_cents, row.suggested_code])
   expect(suggested().filter(([cents]) => Number(cents) < 0)).toEqual(Array(3).fill([-320, '6100']))
   for (const { id: rowId, amount_cents: cents } of listBankRows(db)) {
     postBankRow(db, { rowId, categoryCode: cents > 0 ? '4000' : '6100' })

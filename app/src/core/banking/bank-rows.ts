@@ -14,8 +14,6 @@ export interface BankRow {
   row_sha256: string
   /** "ignored" is a row that was set aside. */
   status: 'new' | 'posted' | 'ignored'
-  suggested_account_id: number | null
-  suggestion_reason: string
   /** The entry that the row became or, for a row that was set aside, the one that already has its money. */
   entry_id: number | null
   note: string

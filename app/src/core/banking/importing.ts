@@ -10,7 +10,6 @@ import { beganOn } from './beginnings'
 import { entriesWith } from './belonging/belonging'
 import { type IdentifiedRow, identified } from './duplicates/duplicates'
 import { saidOf } from './matching/said'
-import { asColumns, historyFor, type Suggestion, suggestionsFrom } from './suggestions'
 
 /** A row whose money seems to be in an entry already. */
 interface LookAlike extends StatementRow {
@@ -117,11 +116,10 @@ export interface ImportPlan {
 }
 
 interface PlannedRow extends IdentifiedRow {
-  suggestion: Suggestion | null
   said: string
 }
 
-/** Tells which rows are new, and suggests an account for each of those. Writes nothing. */
+/** Tells which rows are new. Writes nothing. */
 export function planImport(
   db: Books,
   { accountId, rows, fileSha, beganCents }: Omit<NewBatch, 'sourceName'>,
@@ -130,12 +128,10 @@ export function planImport(
   if (!rows.length) throw new Error('There is nothing to import.')
   // This is read first: a row that comes in while a thread reads on makes the plan void.
   const madeFor = standOf(db)
-  const suggest = suggestionsFrom(historyFor(db, id))
   return {
     madeFor,
     rows: identified(db, id, { rows, beganCents, isFed: !fileSha }).map((row, at) => ({
       ...row,
-      suggestion: row.isKnown ? null : suggest(row),
       said: row.isKnown ? '' : saidOf(rows[at] ?? row),
     })),
   }
@@ -186,7 +182,6 @@ export function commitImport(db: Books, batch: NewBatch, planned?: ImportPlan): 
         reference: textOf(row.reference),
         amount_cents: row.amount,
         row_sha256: row.hash,
-        ...asColumns(row.suggestion),
         connection: batch.connection ?? '',
         said: row.said,
         perhaps_row_id: row.perhapsRowId ?? null,
