@@ -155,7 +155,7 @@ async function openCopy(engine: Engine, copy: ArrivedCopy | undefined): Promise<
 /** Puts a copy into a folder of its own within this one, and gives that. */
 async function settled({ allowed }: Engine, { file }: ArrivedCopy, folder: string): Promise<string> {
   const home = freeHome(join(folder, basename(file)))
-  await makeFolderIn(folder, basename(home))
+  makeFolderIn(folder, basename(home))
   await restoreToFile(file, join(home, COMPANY_FILE), { allowed })
   return home
 }

@@ -1,7 +1,7 @@
 /** Writes the settings of AI apps on this computer, so that they can reach this program after a restart. */
-import { existsSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { replaceFileSync, textOfFile } from '../folder/files'
 import type { Host } from '../host'
 import type { AiClient, Connection, Installing, Places } from './ai-apps'
@@ -99,5 +99,6 @@ function merged(existing: string, { short, install, configure }: AiApp, connecti
  */
 function writeSettings(path: string, text: string): void {
   const known = statSync(path, { throwIfNoEntry: false })
+  if (!known) mkdirSync(dirname(path), { recursive: true })
   replaceFileSync(known ? realpathSync(path) : path, Buffer.from(text), known ? known.mode & 0o770 : 0o600)
 }

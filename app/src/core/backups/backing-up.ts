@@ -51,7 +51,7 @@ export interface ExternalCopy {
 export async function makeBackup(db: Books, order: BackupOrder): Promise<BackupReport> {
   const { companyDir, at } = order
   if (!companyDir) throw new Error('No company folder.')
-  const folder = await makeFolderIn(companyDir, LOCAL_FOLDER)
+  const folder = makeFolderIn(companyDir, LOCAL_FOLDER)
   await removeAbandoned(folder)
 
   // Made before the copy, so that restored books have it too and find the backups from before.
@@ -87,7 +87,7 @@ const makeLocal = (
 export async function backUpLost(db: Books, companyDir: string): Promise<BackupReport['local']> {
   const content = contentOf(db)
   try {
-    const folder = await makeFolderIn(companyDir, LOCAL_FOLDER)
+    const folder = makeFolderIn(companyDir, LOCAL_FOLDER)
     return await withScratch(folder, async (lost) => {
       await writeFile(lost, content)
       return makeLocal(folder, { write: (scratch) => inBackground('writeCopy', lost, scratch) })

@@ -54,7 +54,7 @@ export function companyIdBeside(backup: string): string {
 /** Creates the company's folder for backups, and writes the company's id into it. */
 export async function claimExternalDir(externalDir: string, company: WhoseCopies): Promise<string> {
   const dir = await externalCompanyDir(externalDir, company)
-  await makeFolderIn(externalDir, relative(externalDir, dir))
+  makeFolderIn(externalDir, relative(externalDir, dir))
   const folder = dirname(dir)
   if (!markIn(folder)) await replaceFile(join(folder, MARK), Buffer.from(`${company.companyId}\n`))
   return dir

@@ -3,11 +3,11 @@
  * identified by the hash of its bytes, so the same file is stored only once.
  */
 import { existsSync, statSync } from 'node:fs'
-import { basename, join, parse } from 'node:path'
+import { basename, dirname, join, parse } from 'node:path'
 import { today } from '../dates'
 import { shaOfBytes } from '../fingerprint'
 import { safeFileName } from '../folder/file-names'
-import { isInside, pathInside, replaceFileSync } from '../folder/files'
+import { isInside, makeFolderIn, pathInside, replaceFileSync } from '../folder/files'
 import { dayFrom, nameFrom, oneOf, textOf } from '../input'
 import { type Books, insert, row } from '../ledger/books'
 import { readOrdinary } from '../ordinary-files'
@@ -71,7 +71,7 @@ export function addDocument(db: Books, document: NewDocument): FiledDocument {
   if (known) {
     const path = pathInside(companyDir, known.rel_path)
     // The stored file was lost, so it is written again.
-    if (!existsSync(path)) replaceFileSync(path, bytes)
+    if (!existsSync(path)) writeNew(companyDir, known.rel_path, bytes)
     return { id: known.id, relPath: known.rel_path, dedup: true }
   }
 
@@ -119,8 +119,13 @@ const isSame = (path: string, bytes: Uint8Array): boolean =>
  */
 function keep(companyDir: string, relPath: string, bytes: Uint8Array): void {
   const path = pathInside(companyDir, relPath)
-  if (!existsSync(path)) replaceFileSync(path, bytes)
+  if (!existsSync(path)) writeNew(companyDir, relPath, bytes)
   else if (!isSame(path, bytes)) {
     throw new Error(`${relPath} was changed after it had been filed. Rename that file, and try again.`)
   }
+}
+
+function writeNew(companyDir: string, relPath: string, bytes: Uint8Array): void {
+  const folder = makeFolderIn(companyDir, dirname(relPath))
+  replaceFileSync(join(folder, basename(relPath)), bytes)
 }

@@ -16,7 +16,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { mkdir, open, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { open, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from 'node:path'
 import { inBackground } from '../background'
 import { nameFrom } from '../input'
@@ -82,14 +82,11 @@ export function textOfFile(path: string): string {
   }
 }
 
-/** Writes a new file beside the old one and then replaces it, so that a full disk cannot destroy the old one. */
-export async function replaceFile(path: string, bytes: Uint8Array): Promise<void> {
-  const folder = dirname(path)
-  await mkdir(folder, { recursive: true }).catch(unlessThere(folder))
-  await takeItsPlace(path, bytes)
-}
-
-async function takeItsPlace(path: string, bytes: Uint8Array, move = moveWhenFree): Promise<void> {
+/**
+ * Writes a new file beside the old one and then replaces it, so that a full disk cannot destroy the old one. Its folder
+ * has to be there: see `makeFolderIn`.
+ */
+export async function replaceFile(path: string, bytes: Uint8Array, move = moveWhenFree): Promise<void> {
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     await writeFile(arriving, bytes, { flush: true })
@@ -121,10 +118,10 @@ export async function savePageIn(
   bytes: Uint8Array,
   mayGo?: (old: Buffer) => boolean,
 ): Promise<SavedFile> {
-  await makeFolderIn(folder, dirname(relPath))
+  makeFolderIn(folder, dirname(relPath))
   const { dir, name, ext } = posix.parse(relPath.replaceAll(sep, '/'))
   let saved = relPath
-  await takeItsPlace(join(folder, relPath), bytes, async (arriving) => {
+  await replaceFile(join(folder, relPath), bytes, async (arriving) => {
     for (let number = 2; ; number++) {
       const path = join(folder, saved)
       try {
@@ -144,11 +141,15 @@ export async function savePageIn(
 /**
  * Creates a folder within an existing one. The outer folder is never created: if it is missing, its drive is unplugged.
  */
-export async function makeFolderIn(folder: string, relPath: string): Promise<string> {
+export function makeFolderIn(folder: string, relPath: string): string {
   let path = folder
-  for (const name of relPath.split(/[/\\]/)) {
+  for (const name of relPath.split(/[/\\]/).filter((name) => name !== '.')) {
     path = join(path, name)
-    await mkdir(path).catch(unlessThere(path))
+    try {
+      mkdirSync(path)
+    } catch (error) {
+      if (!lstatSync(path, { throwIfNoEntry: false })) throw error
+    }
     if (!isInside(folder, path)) {
       throw new Error(
         `${name} leads out of the folder that it lies in, so nothing is written there. Take that link away, and try again.`,
@@ -158,19 +159,8 @@ export async function makeFolderIn(folder: string, relPath: string): Promise<str
   return path
 }
 
-/** Ignores an error if the folder exists all the same. Windows, for one, refuses to create the top of a drive. */
-const unlessThere = (folder: string) => (error: unknown) => {
-  if ((error as NodeJS.ErrnoException).code !== 'EEXIST' && !existsSync(folder)) throw error
-}
-
 /** Like `replaceFile`, but synchronous, for use within a transaction. `mode` sets the file's permissions. */
 export function replaceFileSync(path: string, bytes: Uint8Array, mode?: number): void {
-  const folder = dirname(path)
-  try {
-    mkdirSync(folder, { recursive: true })
-  } catch (error) {
-    unlessThere(folder)(error)
-  }
   const arriving = join(dirname(path), `.${randomUUID()}.part`)
   try {
     writeFileSync(arriving, bytes, { flush: true, mode })

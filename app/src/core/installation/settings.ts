@@ -1,5 +1,6 @@
 /** Reads and writes the small files in the settings folder. They belong to this installation, and not to a company. */
 import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type AllowedHere, allowedHere } from '../allowed-here'
 import { replaceFileSync, textOfFile } from '../folder/files'
@@ -28,7 +29,9 @@ export function readSettings({ configDir }: Pick<Host, 'configDir'>, file: Setti
 }
 
 export function writeSettings({ configDir }: Pick<Host, 'configDir'>, file: SettingsFile, text: string): void {
-  if (configDir) replaceFileSync(join(configDir, file), Buffer.from(text))
+  if (!configDir) return
+  mkdirSync(configDir, { recursive: true })
+  replaceFileSync(join(configDir, file), Buffer.from(text))
 }
 
 export const newInstallationId = (): string => randomBytes(18).toString('base64url')
