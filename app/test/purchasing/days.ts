@@ -24,7 +24,18 @@ import { createPurchaseOrder } from '../../src/core/purchasing/orders/order-writ
 import { getPurchaseOrder, listPurchaseOrders } from '../../src/core/purchasing/orders/purchase-orders'
 import { payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
-import { anyId, anyPartOf, classify, FIRST_DAY, ITEMS, LAST_DAY, POSTING, type RoomDays, VOIDING } from '../chance'
+import {
+  anyId,
+  anyPartOf,
+  classify,
+  FIRST_DAY,
+  IN_THE_END,
+  ITEMS,
+  POSTING,
+  type RoomDays,
+  VOIDING,
+  whileClosed,
+} from '../chance'
 import { classOn, ledgerOf, openOn, standing, sum } from '../plain-sums'
 
 export function furnish(db: Books): void {
@@ -131,9 +142,9 @@ export const happenings: RoomDays['happenings'] = {
   },
   'credit taken off a bill again': {
     often: 1,
-    happen(db) {
+    happen(db, by) {
       const standing = 'SELECT MAX(id) FROM vendor_credit_applications WHERE taken_off_on IS NULL'
-      unapplyVendorCredit(db, value(db, standing) ?? 0)
+      whileClosed(db, by.day(), () => unapplyVendorCredit(db, value(db, standing) ?? 0))
     },
     earns: ['No vendor credit application 0'],
   },
@@ -213,7 +224,7 @@ const creditOnVoidBills = (db: Books): number =>
   sum(
     db,
     `SELECT SUM(amount_cents) FROM vendor_credit_applications a JOIN bills b ON b.id = a.bill_id
-     WHERE b.status = 'void'`,
+     WHERE b.status = 'void' AND taken_off_on IS NULL`,
   )
 
 export const tieBacks: RoomDays['tieBacks'] = {
@@ -233,12 +244,12 @@ export const tieBacks: RoomDays['tieBacks'] = {
         WHERE applied_date <= @asOf AND IFNULL(taken_off_on, @asOf || 1) > @asOf`,
     }),
   ],
-  // On the last day everything has happened, so the report must list what is owed, less the remaining credit.
+  // In the end everything has happened, so the report must list what is owed, less the remaining credit.
   'payables ageing': (db) => [
-    apAging(db, { asOf: LAST_DAY }).total -
+    apAging(db, { asOf: IN_THE_END }).total -
       sumOf(listVendorCredits(db, { onlyOpen: true }), ({ totals }) => totals.remaining) -
       creditOnVoidBills(db),
-    0 - ledgerOf(db, '2000', LAST_DAY),
+    0 - ledgerOf(db, '2000', IN_THE_END),
   ],
   'what a class spent': (db) => [
     sum(

@@ -28,11 +28,12 @@ import {
   type Chance,
   classify,
   FIRST_DAY,
+  IN_THE_END,
   ITEMS,
-  LAST_DAY,
   POSTING,
   type RoomDays,
   VOIDING,
+  whileClosed,
 } from '../chance'
 import { classOn, documentedOn, ledgerOf, openOn, standing, sum } from '../plain-sums'
 
@@ -119,9 +120,9 @@ export const happenings: RoomDays['happenings'] = {
   },
   'credit taken off again': {
     often: 1,
-    happen(db) {
+    happen(db, by) {
       const standing = 'SELECT MAX(id) FROM credit_applications WHERE taken_off_on IS NULL'
-      unapplyCredit(db, value(db, standing) ?? 0)
+      whileClosed(db, by.day(), () => unapplyCredit(db, value(db, standing) ?? 0))
     },
     earns: ['No credit application 0'],
   },
@@ -250,7 +251,7 @@ const creditOnVoidInvoices = (db: Books): number =>
   sum(
     db,
     `SELECT SUM(amount_cents) FROM credit_applications a JOIN invoices i ON i.id = a.invoice_id
-     WHERE i.status = 'void'`,
+     WHERE i.status = 'void' AND taken_off_on IS NULL`,
   )
 
 /** The sum of credit notes of the first class, either for returned sales or for bad debts. */
@@ -293,22 +294,22 @@ export const tieBacks: RoomDays['tieBacks'] = {
         WHERE applied_date <= @asOf AND IFNULL(taken_off_on, @asOf || 1) > @asOf`,
     }),
   ],
-  // On the last day everything has happened, so the reports must list what is owed or waits to be deposited.
+  // In the end everything has happened, so the reports must list what is owed or waits to be deposited.
   'the check of undeposited funds': (db) => {
-    const { listed, changed } = depositCheck(db, { asOf: LAST_DAY })
-    return [listed + sumOf(changed, ({ amount_cents }) => amount_cents), ledgerOf(db, '1100', LAST_DAY)]
+    const { listed, changed } = depositCheck(db, { asOf: IN_THE_END })
+    return [listed + sumOf(changed, ({ amount_cents }) => amount_cents), ledgerOf(db, '1100', IN_THE_END)]
   },
   'receivables ageing': (db) => [
-    arAging(db, { asOf: LAST_DAY }).total - customerCredit(db).available - creditOnVoidInvoices(db),
-    ledgerOf(db, '1200', LAST_DAY),
+    arAging(db, { asOf: IN_THE_END }).total - customerCredit(db).available - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', IN_THE_END),
   ],
   statements: (db) => [
-    statementRun(db, { asOf: LAST_DAY }).totals.due - creditOnVoidInvoices(db),
-    ledgerOf(db, '1200', LAST_DAY),
+    statementRun(db, { asOf: IN_THE_END }).totals.due - creditOnVoidInvoices(db),
+    ledgerOf(db, '1200', IN_THE_END),
   ],
   'sales tax': (db) => [
-    salesTaxReport(db, { from: FIRST_DAY, to: LAST_DAY }).totals.tax,
-    0 - documentedOn(db, '2200', LAST_DAY),
+    salesTaxReport(db, { from: FIRST_DAY, to: IN_THE_END }).totals.tax,
+    0 - documentedOn(db, '2200', IN_THE_END),
   ],
   'sales tax that customers have paid': (db, asOf) => [
     sumOf(salesTaxReportCash(db, { from: FIRST_DAY, to: asOf }).rows, ({ tax }) => tax),
