@@ -43,7 +43,7 @@ export function postBankRow(db: Books, { rowId, memo, date, denied, ...coding }:
     { accountId: other.id, ...debitOf(-row.amount_cents) },
   ]
   return transact(db, () => {
-    const entry = { date: date ?? freeDay(row), memo: memoOfOthers(memo ?? row.description), lines }
+    const entry = { date: freeDay(row, date), memo: memoOfOthers(memo ?? row.description), lines }
     const entryId = postEntry(db, entry, { source: 'import' })
     update(db, 'bank_rows', row.id, { status: 'posted', entry_id: entryId })
     answerForSame(db, row, entryId)

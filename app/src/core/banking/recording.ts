@@ -129,7 +129,7 @@ export function recordBankRow(db: Books, { rowId, parts, ...said }: Recording): 
     db,
     known.flatMap(({ kind, id }) => (kind === 'deposit' ? [id] : [])),
   )
-  const date = waiting.reduce((day, { paid_date }) => laterOf(day, paid_date), said.date ?? freeDay(row))
+  const date = waiting.reduce((day, { paid_date }) => laterOf(day, paid_date), freeDay(row, said.date))
   const money = { date, code, reference: row.description }
   return transact(db, () => {
     const slip = parts.filter(
