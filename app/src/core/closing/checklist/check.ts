@@ -3,7 +3,9 @@ import type { Books } from '../../ledger/books'
 import type { Unshown } from '../reconciliation/unshown'
 
 export interface Check {
+  /** Finds all of it, or only as many as are listed where `count` tells how many there are. */
   find(db: Books, period: ClosingPeriod): Found[]
+  count?(db: Books, period: ClosingPeriod): number
   /** The label for a single item, and the words after the number of several. */
   one: string
   more: string
@@ -12,6 +14,9 @@ export interface Check {
   /** The screen on which the person can deal with it. */
   screen: 'reconcile' | 'invoices' | 'bills' | 'journal' | 'banking' | 'stock' | 'recurring' | 'payroll' | 'assets'
 }
+
+/** The most items that a warning lists. */
+export const LISTED_MAX = 50
 
 export interface ClosingPeriod {
   /** The day through which the books are closed already; empty if they are not. */

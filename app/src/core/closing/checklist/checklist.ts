@@ -7,7 +7,7 @@ import { getLockDate, getPostCeiling } from '../../ledger/open-period'
 import { trialBalance } from '../../ledger/reports'
 import { unshown } from '../reconciliation/unshown'
 import { BLOCKERS } from './blockers'
-import type { Check, ClosingPeriod } from './check'
+import { type Check, type ClosingPeriod, LISTED_MAX } from './check'
 import { DOUBTFUL } from './doubtful'
 import { UNCHECKED } from './unchecked'
 import { UNPOSTED } from './unposted'
@@ -84,9 +84,6 @@ function unbalanced(db: Books, through: string): CloseFinding[] {
   ]
 }
 
-/** The most items that a warning lists. */
-const LISTED_MAX = 50
-
 /** Runs some checks in their order. Each that finds something gives a finding. */
 const findingsOf = (
   db: Books,
@@ -94,9 +91,9 @@ const findingsOf = (
   severity: CloseFinding['severity'],
   checks: Partial<Record<Key, Check>>,
 ): CloseFinding[] =>
-  Object.entries(checks).flatMap(([key, { find, one, more, detail, screen }]) => {
+  Object.entries(checks).flatMap(([key, { find, count: countAll, one, more, detail, screen }]) => {
     const found = find(db, period)
-    const { length: count } = found
+    const count = countAll?.(db, period) ?? found.length
     if (!count) return []
     const sum = plainMoney(sumOf(found, ({ cents = 0 }) => cents))
     const listed = severity === 'warning' ? found.slice(0, LISTED_MAX) : found
