@@ -32,10 +32,19 @@ export const tickedBy = (entry: string, account: string): string => `(
  * What an entry `e` has settled, as JSON in SQL: whose invoice, bill or credit, with its number and date, and the cheque that was
  * written. Where several people have paid it, or a card company has paid it out less a fee, the bank need not name them.
  */
-export const settledBy = (e: string): string => `(
-  SELECT json_object('people', group_concat(DISTINCT party), 'isSomebody', COUNT(DISTINCT party) = 1
+export const settledBy = (e: string): string =>
+  ofSettled(
+    e,
+    `json_object('people', group_concat(DISTINCT party), 'isSomebody', COUNT(DISTINCT party) = 1
       AND NOT EXISTS (SELECT 1 FROM deposits WHERE entry_id = ${e}.id AND fee_cents > 0), 'owedSince', MAX(day),
-    'paidNumber', IIF(COUNT(*) = 1, number, NULL), 'written', MAX(written))
+    'paidNumber', IIF(COUNT(*) = 1, number, NULL), 'written', MAX(written))`,
+  )
+
+/** The date of what an entry `e` has settled, in SQL: `owedSince` alone, which is found sooner than all of `settledBy`. */
+export const owedSince = (e: string): string => ofSettled(e, 'MAX(day)')
+
+const ofSettled = (e: string, what: string): string => `(
+  SELECT ${what}
   FROM (
     SELECT v.name AS party, b.reference AS number, bill_date AS day, p.reference AS written
     FROM bill_payments p JOIN bills b ON b.id = p.bill_id JOIN vendors v ON v.id = b.vendor_id WHERE p.entry_id = ${e}.id

@@ -5,7 +5,7 @@ import type { Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/pay/paid-out'
 import { collectedFor } from './adding-up'
 import type { Counterpart } from './counterparts'
-import { asThing, BOOKED, type Booked, isStanding } from './entries'
+import { asThing, BOOKED, type Booked, isStanding, owedSince } from './entries'
 import { DAYS_AHEAD } from './judge'
 import { DAYS_APART, daysAround, type Movement } from './movements'
 
@@ -26,16 +26,43 @@ export interface Moved extends Movement, Booked {
 export const movedBy = (db: Books, which: string, values: NamedValues): Moved[] =>
   rows(
     db,
-    `SELECT ${BOOKED}, group_concat(l.memo, ' ') AS reference, e.source, a.type AS accountType,
-       SUM(l.debit_cents - l.credit_cents) AS amount, json_group_array(l.debit_cents - l.credit_cents) AS amounts,
+    `SELECT ${BOOKED}, ${SUMS}, group_concat(l.memo, ' ') AS reference, a.type AS accountType,
        IFNULL(
          (SELECT MIN(txn_date) FROM bank_rows WHERE entry_id = e.id AND account_id = a.id AND same_row_id IS NULL),
          (SELECT MIN(txn_date) FROM bank_rows r JOIN matched_entries m ON m.row_id = r.id WHERE m.entry_id = e.id)
        ) AS shownOn,
        EXISTS (SELECT 1 FROM kept_entries WHERE entry_id = e.id) AS isKept
-     FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id
-     WHERE ${which} AND (a.cash_like = 1 OR a.id IN (SELECT account_id FROM import_batches)) AND ${isStanding('e')}
-     GROUP BY e.id, l.account_id ORDER BY e.id, MIN(l.id)`,
+     ${linesOf(which)} ORDER BY e.id, MIN(l.id)`,
+    values,
+  )
+
+const SUMS = `e.source, SUM(l.debit_cents - l.credit_cents) AS amount,
+  json_group_array(l.debit_cents - l.credit_cents) AS amounts`
+
+const linesOf = (which: string, from = OF_ENTRIES): string => `
+  FROM ${from}
+  WHERE ${which} AND (a.cash_like = 1 OR a.id IN (SELECT account_id FROM import_batches)) AND ${isStanding('e')}
+  GROUP BY e.id, l.account_id`
+
+const OF_ENTRIES =
+  'journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id CROSS JOIN accounts a ON a.id = l.account_id'
+
+/** Those of a period are sooner found by the few accounts that hold money. */
+const OF_PERIOD = `accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND l.dated BETWEEN @from AND @to
+  CROSS JOIN journal_entries e ON e.id = l.entry_id`
+
+/** As much of `Moved` as tells in which sums the bank may show it, and since when. Of thousands, that is read first. */
+export interface MovedSums extends Pick<Moved, 'id' | 'accountId' | 'date' | 'source' | 'amount' | 'amounts'> {
+  /** The date of what it has settled; null for other entries. */
+  owedSince: string | null
+}
+
+/** What some entries have moved. With `from` and `to` among the values, they are those of a period. */
+export const sumsMovedBy = (db: Books, which: string, values: NamedValues): MovedSums[] =>
+  rows(
+    db,
+    `SELECT e.id, l.account_id AS accountId, l.dated AS date, ${SUMS}, ${owedSince('e')} AS owedSince
+     ${linesOf(which, 'from' in values ? OF_PERIOD : OF_ENTRIES)}`,
     values,
   )
 
@@ -61,18 +88,23 @@ export interface Payment extends Counterpart {
   since: string
 }
 
-/** The bank may show all that was moved, each line, or each part of a pay run. */
 export function paymentsOf(db: Books, moved: Moved): Payment[] {
   const entry = asThing(moved)
-  const { date: day } = moved
-  // Only what was owed may have been paid long before. Rent, for example, comes again.
-  const since = entry.owedSince ? addDays(entry.owedSince, -DAYS_AHEAD) : addDays(day, -DAYS_APART)
-  const amounts = new Set([moved.amount, ...(JSON.parse(moved.amounts) as number[]), ...wagesIn(db, moved)])
-  return [...amounts].map((amount) => ({ ...entry, of: moved, amount, since: since ?? day }))
+  const since = paidSince({ ...moved, ...entry })
+  return shownAs(db, moved).map((amount) => ({ ...entry, of: moved, amount, since }))
 }
 
+/** The sums in which the bank may show it: all that was moved, each line, or each part of a pay run. */
+export const shownAs = (db: Books, moved: Omit<MovedSums, 'owedSince'>): number[] => [
+  ...new Set([moved.amount, ...(JSON.parse(moved.amounts) as number[]), ...wagesIn(db, moved)]),
+]
+
+/** Only what was owed may have been paid long before. Rent, for example, comes again. */
+export const paidSince = ({ date, owedSince }: Pick<MovedSums, 'date' | 'owedSince'>): string =>
+  (owedSince ? addDays(owedSince, -DAYS_AHEAD) : addDays(date, -DAYS_APART)) ?? date
+
 /** The parts in which a pay run may be paid: one for each person, for example, or what its provider seems to have taken. */
-function wagesIn(db: Books, { id, date, accountId, amount, source }: Moved): number[] {
+function wagesIn(db: Books, { id, date, accountId, amount, source }: Omit<MovedSums, 'owedSince'>): number[] {
   if (source !== ('payroll' satisfies Source)) return []
   const parts = paidOutNear(db, [date], 0).find(({ entryId }) => entryId === id)?.parts ?? []
   // Among thousands of payments, only their sums are asked for.
