@@ -33,6 +33,7 @@ import { type Books, rows, transact, value } from '../../src/core/ledger/books'
 import { correctEntry, existingEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { sumOf } from '../../src/core/ledger/money'
 import { unlockThrough } from '../../src/core/ledger/open-period'
+import { accountFor } from '../../src/core/ledger/own-accounts'
 import { hasSameMoney } from '../../src/core/ledger/replacements'
 import { standsAlone } from '../../src/core/ledger/sources'
 import { balanceThrough } from '../../src/core/ledger/totals'
@@ -107,7 +108,7 @@ const STEPS: Record<string, (world: World) => unknown> = {
       invoiceId: open.id,
       date: day(),
       amount,
-      depositAccountCode: by.pick(['1100', '1100', '1000']),
+      depositAccountCode: by.pick(['1100', '1100', '1000', '2400']),
     })
   },
   'a bill payment typed'({ db, by, day }) {
@@ -173,7 +174,11 @@ const STEPS: Record<string, (world: World) => unknown> = {
     const row = by.pick(rowsToReview(db))
     if (row)
       bringing(world, row.id, () =>
-        postBankRow(db, { rowId: row.id, categoryCode: by.pick(['4000', '6600']), date: by.pick([null, row.postOn]) }),
+        postBankRow(db, {
+          rowId: row.id,
+          categoryCode: by.pick(['4000', '6600', '2400']),
+          date: by.pick([null, row.postOn]),
+        }),
       )
   },
   'a row set aside'(world) {
@@ -289,7 +294,7 @@ const REFUSED = [
   ],
   ...['can be put back', 'already in the books', 'already reversed', 'is more than the', 'and the row to'],
   ...['do not come to the money', 'record it on its invoice again', 'does not wait any more'],
-  ...['No import 0', 'of that file', 'file has been taken back', 'No reconciliation 0'],
+  ...['No import 0', 'of that file', 'file has been taken back', 'No reconciliation 0', 'is left of what'],
 ]
 
 /** What entries have moved at the bank by day, with all that has reversed or corrected them since. */
@@ -363,6 +368,7 @@ const notWhole = ({ db, brought }: World): string[] =>
 
 test.each([1, 2, 3, 4, 5, 6])('what bank rows have recorded is neither lost nor twice in company %i', (seed) => {
   const db = newBooks()
+  accountFor(db, 'customerDeposits')
   for (const name of ['Ann Lee', 'Bo Ray', 'Cy Lee', 'Di Moss']) createCustomer(db, { name })
   for (const name of ['Hill Mill', 'Oak Farm', 'Sea Salt']) createVendor(db, { name })
   const by = chance(seed)

@@ -189,12 +189,13 @@ const accountNamed = (db: Books, { name, type }: NewAccount): AccountRow | null 
 const SETTINGS: Record<keyof typeof MADE_LATER, string> = {
   undeposited: 'undeposited_code',
   cardClearing: 'card_clearing_code',
+  customerDeposits: 'customer_deposits_code',
 }
 
-/** The account whose number is remembered. One that was archived, or is no longer an asset, does not count. */
+/** The account whose number is remembered. One that was archived, or has another type by now, does not count. */
 function remembered(db: Books, duty: keyof typeof MADE_LATER): AccountRow | null {
   const known = accountByCode(db, getMeta(db, SETTINGS[duty]) ?? '')
-  return known?.type === 'asset' && !known.archived_at ? known : null
+  return known?.type === MADE_LATER[duty].type && !known.archived_at ? known : null
 }
 
 function remember(db: Books, duty: keyof typeof MADE_LATER, { code }: AccountRow): void {
@@ -231,8 +232,8 @@ export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean |
 export const dutiesOf = (db: Books, account: AccountRow): Duty[] => doneBy(account, dutiesHere(db))
 
 /**
- * Whether something stays on the account that does it: open invoices and bills are posted there, and money that is on its
- * way to the bank.
+ * Whether something stays on the account that does it: open invoices and bills are posted there, money that is on its way
+ * to the bank, and what was paid ahead.
  */
 export const isSettled = (duty: Duty): boolean => duty === 'receivables' || duty === 'payables' || duty in MADE_LATER
 
