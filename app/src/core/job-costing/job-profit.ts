@@ -135,7 +135,7 @@ function readTagged(db: Books, jobId: number | null = null, briefly = false) {
            FROM invoices i JOIN stock_moves m ON m.invoice_id = i.id
            WHERE job_id ${isAsked} AND ${status} = 'issued'
            UNION ALL SELECT job_id, item_id, -amount_cents FROM bills b JOIN bill_lines l ON l.bill_id = b.id
-           WHERE job_id ${isAsked} AND ${status} = 'entered')
+           WHERE job_id ${isAsked} AND ${status} = 'entered' AND item_id IS NOT NULL)
          GROUP BY job_id, item_id)
        GROUP BY job_id`,
     ),
@@ -206,13 +206,11 @@ export interface JobListOptions {
 /** The figures of every job: cancelled jobs first, then finished ones, then open ones. */
 export function jobList(db: Books, { status, customerId, briefly }: JobListOptions = {}): JobListReport {
   const tagged = readTagged(db, null, briefly === true)
-  const jobs = rows<Job>(
-    db,
-    `SELECT * FROM ${JOBS}
-     WHERE (@status IS NULL OR status = @status) AND (@customerId IS NULL OR customer_id = @customerId)
-     ORDER BY status, code`,
-    { status: status ? statusFrom(status) : null, customerId: customerId || null },
-  ).map((job) => reportOn(job, tagged))
+  const all = rows<Job>(db, `SELECT * FROM ${JOBS} ORDER BY status, code`).map((job) => reportOn(job, tagged))
+  const asked = status ? statusFrom(status) : null
+  const jobs = all.filter(
+    ({ job }) => (asked === null || job.status === asked) && (!customerId || job.customer_id === Number(customerId)),
+  )
   const sum = (figure: keyof Summed) => sumOf(jobs, (job) => job[figure])
   const totals = figuresOf({
     quoted: sum('quoted'),
@@ -223,22 +221,22 @@ export function jobList(db: Books, { status, customerId, briefly }: JobListOptio
     other: sum('other'),
   })
   const shown = briefly ? jobs.map((job) => ({ ...job, quotes: [], invoices: [], bills: [] })) : jobs
-  return { rows: shown, totals: { jobs: jobs.length, ...totals }, untagged: untaggedTotals(db) }
+  return { rows: shown, totals: { jobs: jobs.length, ...totals }, untagged: untaggedTotals(db, all) }
 }
 
-export const untaggedTotals = (db: Books): UntaggedTotals => ({
-  revenue:
-    value(
-      db,
-      `SELECT SUM(amount_cents) FROM invoices i JOIN invoice_lines l ON l.invoice_id = i.id
-       WHERE i.status = 'issued' AND i.job_id IS NULL`,
-    ) ?? 0,
-  bills:
-    value(
-      db,
-      `SELECT SUM(amount_cents) FROM bills b JOIN bill_lines l ON l.bill_id = b.id
-       WHERE b.status = 'entered' AND b.job_id IS NULL`,
-    ) ?? 0,
+/** Most documents are on no job. So it is sooner known what all come to, less those of the jobs. */
+const untaggedTotals = (db: Books, jobs: JobProfitReport[]): UntaggedTotals => ({
+  revenue: postedLines(db, 'invoice') - sumOf(jobs, ({ invoiced }) => invoiced),
+  bills: postedLines(db, 'bill') - sumOf(jobs, ({ materials }) => materials),
   labour: value(db, `SELECT SUM(gross + burden) FROM ${PAID_LINES} WHERE job_id IS NULL`) ?? 0,
   importedLabour: importedLabour(db, {}, true),
 })
+
+/** What the lines of all documents come to, without drafts and void ones. These are few, so they are looked up. */
+const postedLines = (db: Books, document: 'invoice' | 'bill'): number =>
+  value(
+    db,
+    `SELECT IFNULL(SUM(amount_cents), 0) - (
+       SELECT IFNULL(SUM(amount_cents), 0) FROM ${document}s d CROSS JOIN ${document}_lines ON ${document}_id = d.id
+       WHERE status IN ('draft', 'void')) FROM ${document}_lines`,
+  ) ?? 0
