@@ -15,25 +15,11 @@ export interface ColumnChoice {
 export function columnChoices(columns: MoneyColumn[], sides?: SideColumn): ColumnChoice[] {
   const withMoney = columns.filter(({ share }) => share > 0)
   const singles = withMoney.flatMap((column) => {
-    const more = isAfterFee(column, withMoney) ? -1 : isBeforeTax(column, withMoney) ? 2 : 0
+    const more = isBeforeTax(column, withMoney) ? 2 : 0
     return singleColumn(column, sides).map((choice) => ({ ...choice, rank: choice.rank + more }))
   })
   return [...singles, ...namedPair(columns), ...unnamedPairs(withMoney), ...halfEmptyPairs(columns)]
 }
-
-/** Whether a column is what another one leaves after a fee, as a total or a payout is. */
-const isAfterFee = ({ cells }: MoneyColumn, columns: MoneyColumn[]): boolean =>
-  columns.some(
-    (fee) =>
-      fee.kind === 'fee' &&
-      columns.some(
-        (before) =>
-          before !== fee &&
-          cells.every(
-            (cell, at) => (before.cells[at]?.cents ?? 0) - Math.abs(fee.cells[at]?.cents ?? 0) === cell?.cents,
-          ),
-      ),
-  )
 
 /** Whether a column lacks the tax that another one includes. The whole was paid. */
 const isBeforeTax = (net: MoneyColumn, columns: MoneyColumn[]): boolean =>

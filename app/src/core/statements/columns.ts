@@ -58,9 +58,7 @@ function rowOrdersIn(dates: string[]): RowOrder[] {
     rowOrdersOf(dates.map((day) => statementDate(day, each))),
   )
   // Dates that could go either way may still stand in the same order both ways.
-  return first.length === second.length && first[0]?.isNewestFirst === second[0]?.isNewestFirst
-    ? first
-    : rowOrdersOf([])
+  return String(first) === String(second) ? first : rowOrdersOf([])
 }
 
 /**
@@ -75,8 +73,6 @@ function dateColumn(headings: string[], sample: string[][]): number | null {
       count: dates.length,
       isNamed: DATES.some((hint) => heading.includes(hint)),
       isOther: isOtherDay(heading),
-      // Eight digits alone may also be an account number.
-      isPlain: dates.some((date) => /\D/.test(date.trim())),
     }
   })
   const most = Math.max(0, ...columns.map(({ count }) => count))
@@ -84,9 +80,6 @@ function dateColumn(headings: string[], sample: string[][]): number | null {
   if (!most) return named[0]?.place ?? null
   const full = columns.filter(({ count }) => count >= 0.8 * most)
   const found =
-    full.find(({ isNamed, isOther }) => isNamed && !isOther) ??
-    full.find(({ isPlain, isOther }) => isPlain && !isOther) ??
-    full.find(({ isOther }) => !isOther) ??
-    full[0]
+    full.find(({ isNamed, isOther }) => isNamed && !isOther) ?? full.find(({ isOther }) => !isOther) ?? full[0]
   return found?.place ?? null
 }

@@ -7,7 +7,7 @@ import { type ColumnChoice, columnChoices, withPartner } from './column-choices'
 import { currencyBeside, isMixed } from './currencies'
 import { type MoneyColumn, moneyColumn, sideColumn } from './money-columns'
 import { amountsIn, balancesIn, type MoneyPlaces, readingsOf } from './moved-amounts'
-import { asBalanceTells, type RowOrder, rowOrdersOf, shareExplained } from './running-balance'
+import { asBalanceTells, type RowOrder, shareExplained } from './running-balance'
 import { areTurned, isPaidOff } from './sides'
 import { isLeftSide, isOtherKind, isOwed, type MoneyKind, textKind, whyNoMovement } from './words'
 
@@ -30,7 +30,7 @@ const NOWHERE: MoneyPlaces = { amount: null, debit: null, credit: null, directio
 /**
  * The columns that tell what moved. Those that explain the running balance are taken, whatever they are called: first
  * the likeliest ones, perhaps with a fee; then those of another program's ledger, which has both sides the other way
- * round; then any, of rows that are not in the order of their days. Without such a balance, the headings decide alone.
+ * round. Without such a balance, the headings decide alone.
  */
 export function findMoney(sample: Sample): MoneyPlaces {
   const columns = columnsOf(sample)
@@ -38,12 +38,10 @@ export function findMoney(sample: Sample): MoneyPlaces {
   const choices = choicesOf(columns, sample)
   const byHeadings = { ...NOWHERE, ...choices[0]?.places }
   const all = [...choices, ...directedByBalance(choices, balances)]
-  const directed = all.filter(({ hasDirection }) => hasDirection)
   const likeliest = proven(all, balances, sample) ?? byHeadings
   return (
     proven(withAnyFee(likeliest, columns), balances, sample) ??
-    proven(readAsLedger(choices, sample), balances, sample) ??
-    proven(directed, balances, { ...sample, rowOrders: rowOrdersOf([]) }) ?? {
+    proven(readAsLedger(choices, sample), balances, sample) ?? {
       ...byHeadings,
       balance: placesOf('balance', columns)[0] ?? null,
     }
@@ -72,9 +70,7 @@ const placesOf = (kind: MoneyKind, columns: MoneyColumn[]): number[] =>
 function choicesOf(columns: MoneyColumn[], sample: Sample): ColumnChoice[] {
   const { headings, rows } = sample
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
-  // A service that takes fees lists what customers paid: there, "Purchase" is money in.
-  const takesFees = placesOf('fee', columns).length > 0
-  const kinds = takesFees ? [] : wordy.filter(([, heading]) => textKind(heading) === 'other')
+  const kinds = wordy.filter(([, heading]) => textKind(heading) === 'other')
   return columnChoices(columns, sideColumn(wordy, rows))
     .map((choice) => (isInSeveralCurrencies(choice, sample) ? { ...choice, rank: choice.rank + 2 } : choice))
     .flatMap((choice) => directedByWords(choice, wordy, kinds, sample))
