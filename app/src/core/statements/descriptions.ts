@@ -3,7 +3,7 @@
  * and fill now the one, now the other.
  */
 import type { ColumnMapping } from './columns'
-import { lettersIn, otherDescriptions, wordiest } from './description-column'
+import { lettersIn, wordiest } from './description-column'
 import { BANK_TEXT_MAX, bankText } from './limits'
 import { sideOf } from './sides'
 import { isCurrency, isKind, plainWords, textKind } from './words'
@@ -28,7 +28,8 @@ interface Described {
 /** Makes the function that describes a row of a table. `sample` has some of its movements. */
 export function describer(headings: string[], sample: string[][], mapping: ColumnMapping) {
   const { direction, reference, description, ...figures } = mapping
-  const others = otherDescriptions(headings, [description, ...Object.values(figures)], sample)
+  const used = [description, ...Object.values(figures)]
+  const others = [...headings.keys()].filter((place) => !used.includes(place))
   const isOther = (place: number) =>
     place !== reference && !isReference(headings[place] ?? '') && textKind(headings[place] ?? '') === 'other'
   const telling = tellingColumns(
@@ -40,7 +41,7 @@ export function describer(headings: string[], sample: string[][], mapping: Colum
   return (cells: string[]): Described => {
     const textIn = (place: number | null) => bankText(cells[place ?? -1] ?? '')
     const own = textIn(description)
-    const chosen = own || others.map(textIn).find(isText) || ''
+    const chosen = own || [...telling, ...others].map(textIn).find(isText) || ''
     const more = telling.map(textIn).filter((text) => !isKind(text) && !sideOf(text))
     const told = [own, ...more].map((text) => ({ text, words: plainWords(text) }))
     const texts = withoutRepetition(told.filter(({ text, words }) => text && !common.has(words)))
