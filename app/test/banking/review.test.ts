@@ -53,7 +53,7 @@ test('a statement that comes in again adds nothing, whatever has become of its r
 
   const again = previewImport(db, bank, { rows: [...rows, row('2026-11-02', 'Fee', -500)], errors: [] })
   expect([again.counts, again.range, again.netCents]).toEqual([
-    { read: 4, toImport: 1, alreadyImported: 3, looksLikeExisting: 0, numberedAgain: 0, unreadable: 0 },
+    { read: 4, toImport: 1, alreadyImported: 3, looksLikeExisting: 0, unreadable: 0 },
     { from: '2026-11-02', to: '2026-11-02' },
     -500,
   ])

@@ -32,7 +32,7 @@ test('a bank that begins its numbers anew loses no transaction, and none comes i
   const february = [numbered('1', '2026-02-05', -750), numbered('2', '2026-02-06', -90_000, 'Rent')]
   expect(bring(...january)).toBe(2)
   const { counts } = previewImport(db, bank, { rows: [...january, ...february], errors: [] })
-  expect(counts).toMatchObject({ toImport: 2, alreadyImported: 2, numberedAgain: 2 })
+  expect(counts).toMatchObject({ toImport: 2, alreadyImported: 2 })
   expect(bring(...february)).toBe(2)
   expect(bring(...january, ...february)).toBe(0)
   const settled = [numbered('1', '2026-02-12', -750, 'Café Solvej'), numbered('2', '2026-01-16', -90_000, 'RENT')]

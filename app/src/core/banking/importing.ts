@@ -29,8 +29,6 @@ export interface ImportPreview {
     toImport: number
     alreadyImported: number
     looksLikeExisting: number
-    /** New rows with a number that the bank has given to another transaction before. */
-    numberedAgain: number
     unreadable: number
   }
   /** The days of the first and the last new row, in the order of the file. */
@@ -59,7 +57,6 @@ export function previewImport(
       toImport: toImport.length,
       alreadyImported: rows.length - toImport.length,
       looksLikeExisting: looksLikeExisting.length,
-      numberedAgain: toImport.filter(({ isNumberedAgain }) => isNumberedAgain).length,
       unreadable: errors.length,
     },
     range: first && last ? { from: first.date, to: last.date } : null,

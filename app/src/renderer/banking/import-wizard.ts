@@ -75,7 +75,7 @@ export async function importWizard(): Promise<void> {
   typed.flipSign.whenChanged(() => {
     isSideSaid = true
   })
-  const isSideOpen = () => Boolean(found?.otherwise) && !isSideSaid
+  const isSideOpen = () => found?.isSideOpen === true && !isSideSaid
   const asTyped = () => JSON.stringify([...Object.values(typed), ...fields].map(({ value }) => value))
   const outcome = part(async () => {
     const [question, fieldsThen] = [asked(), asTyped()]

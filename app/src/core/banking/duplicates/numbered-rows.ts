@@ -59,7 +59,7 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
   const { hash, fitid, date, amount } = told
   const first = known.get(hash)
   if (!first || !fitid || isSame(first, told)) {
-    return { hash, isKnown: first !== undefined, broughtBy: first?.broughtBy ?? null, isNumberedAgain: false }
+    return { hash, isKnown: first !== undefined, broughtBy: first?.broughtBy ?? null }
   }
   const hashOn = (day: string) => rowHash(accountId, { ...told, fitid: [fitid, amount, day].join('\0') }, 1)
   const days = Array.from({ length: 2 * SETTLING_DAYS + 1 }, (_, n) => addDays(date, n - SETTLING_DAYS) ?? date)
@@ -71,7 +71,6 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
     hash: found ?? hashOn(date),
     isKnown: found !== undefined,
     broughtBy: before?.broughtBy ?? null,
-    isNumberedAgain: true,
   }
 }
 

@@ -11,8 +11,6 @@ export interface IdentifiedRow extends HashedRow {
   isKnown: boolean
   /** The import that has brought it; null if it is new, or stands twice in one file. */
   broughtBy: number | null
-  /** Whether the bank has given its number to another transaction before. */
-  isNumberedAgain: boolean
   /** The row that it may be in other words: an earlier table has that one, and this table does not. */
   perhapsRowId?: number | null
 }

@@ -56,7 +56,7 @@ export function tableRows(
     const { cells, headings, otherDays, proposed, ...kept } = row
     const broughtBy = again.get(row)?.broughtBy ?? null
     const perhapsRowId = perhaps.get(row)?.id ?? null
-    return { ...kept, isKnown: broughtBy !== null, broughtBy, isNumberedAgain: false, perhapsRowId }
+    return { ...kept, isKnown: broughtBy !== null, broughtBy, perhapsRowId }
   })
   return withOccurrences(accountId, rows, new Set(stored.map(({ hash }) => hash)))
 }
