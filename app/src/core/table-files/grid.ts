@@ -1,5 +1,6 @@
 /** Converts between a workbook's references and numbers: columns, cells and dates. */
 import { addDays, daysBetween } from '../dates'
+import { remembering } from '../remembering'
 
 /** The limits of a sheet in every spreadsheet program. The last column is XFD. */
 export const COLUMNS_MAX = 16_384
@@ -35,7 +36,10 @@ export function serialToIso(serial: number): string | null {
 }
 
 /** The day number of a date, which may be followed by a time; null when there is no such day. */
-export function excelDate(date: string): number | null {
-  const days = daysBetween('1970-01-01', String(date).slice(0, 10))
+export const excelDate = (date: string): number | null => serialOf(String(date).slice(0, 10))
+
+/** A long sheet names the same days again and again. */
+const serialOf = remembering((day) => {
+  const days = daysBetween('1970-01-01', day)
   return days === null ? null : days + 25_569
-}
+})

@@ -96,7 +96,7 @@ const GZIP_TRAILER_BYTES = 8
 
 /** Compresses with gzip, since its file contains what a zip needs: the deflated data, the checksum and the size. */
 async function pack({ name, text }: ZipEntry): Promise<Packed> {
-  const gzip = createGzip({ level: 9 })
+  const gzip = createGzip()
   const [gzipped] = await Promise.all([buffer(gzip), pipeline(Readable.from(inPieces(text)), gzip)])
   const trailer = gzipped.length - GZIP_TRAILER_BYTES
   const crc32 = gzipped.readUInt32LE(trailer)
