@@ -9,7 +9,7 @@ import { doubtsAbout } from '../banking/doubts'
 import { rowsToReview } from '../banking/review-queue'
 import { planStatement, previewStatement } from '../banking/statement-import'
 import { incomeStatementCash } from '../cash-basis/income'
-import { closeChecklist } from '../closing/checklist/checklist'
+import { doubtfulFindings, plainFindings } from '../closing/checklist/checklist'
 import { closeOptions } from '../closing/month-ends'
 import { taxTrialBalance } from '../closing/papers/tax-trial-balance'
 import { buildWorkpapers } from '../closing/papers/workpapers'
@@ -78,7 +78,8 @@ const reports = {
   balanceSheetByClass,
   buildWorkpapers,
   cashFlow,
-  closeChecklist,
+  doubtfulFindings,
+  plainFindings,
   documentCoverage,
   classifyPreview,
   listEntries,

@@ -42,28 +42,50 @@ export interface ChecklistRequest {
   thresholdCents?: number | null
 }
 
-export function closeChecklist(db: Books, asked: ChecklistRequest): CloseChecklist {
-  const through = dayFrom(asked.through, 'A closing date is needed, as YYYY-MM-DD')
-  const lockDate = getLockDate(db)
-  const period = {
-    after: lockDate ?? '',
-    through,
-    thresholdCents: asked.thresholdCents ?? THRESHOLD_CENTS,
-    differing: unshown(db, { through }),
-  }
-  const blockers = [...unbalanced(db, through), ...findingsOf(db, period, 'blocker', BLOCKERS)]
+export const closeChecklist = (db: Books, asked: ChecklistRequest): CloseChecklist =>
+  checklistOf(db, asked, [...doubtfulFindings(db, asked), ...plainFindings(db, asked)])
+
+/** What the books seem to lack, or to have twice. In large books that takes as long to find as all else. */
+export function doubtfulFindings(db: Books, asked: ChecklistRequest): CloseFinding[] {
+  const period = periodOf(db, asked)
+  return findingsOf(db, { ...period, differing: unshown(db, period) }, 'warning', DOUBTFUL)
+}
+
+/** All that is surely unfinished. */
+export function plainFindings(db: Books, asked: ChecklistRequest): CloseFinding[] {
+  const period = periodOf(db, asked)
   // What is not posted in an accountant's copy is for the owner to post.
   const unposted = getPostCeiling(db) === null && UNPOSTED
-  const warnings = findingsOf(db, period, 'warning', { ...DOUBTFUL, ...unposted, ...UNCHECKED })
-  const findings = [...blockers, ...warnings]
+  return [
+    ...unbalanced(db, period.through),
+    ...findingsOf(db, period, 'blocker', BLOCKERS),
+    ...findingsOf(db, period, 'warning', { ...unposted, ...UNCHECKED }),
+  ]
+}
+
+const periodOf = (db: Books, { through, thresholdCents }: ChecklistRequest): ClosingPeriod => ({
+  after: getLockDate(db) ?? '',
+  through: closingDay(through),
+  thresholdCents: thresholdCents ?? THRESHOLD_CENTS,
+  differing: [],
+})
+
+const closingDay = (through: string): string => dayFrom(through, 'A closing date is needed, as YYYY-MM-DD')
+
+/** The checklist with what was found. */
+export function checklistOf(db: Books, asked: ChecklistRequest, found: CloseFinding[]): CloseChecklist {
+  const through = closingDay(asked.through)
+  const lockDate = getLockDate(db)
+  const blockers = found.filter(({ severity }) => severity === 'blocker')
+  const warnings = found.filter(({ severity }) => severity === 'warning')
   return {
     through,
     lockDate,
     alreadyClosed: lockDate !== null && lockDate >= through,
-    findings,
+    findings: [...blockers, ...warnings],
     blockers,
     warnings,
-    clean: findings.length === 0,
+    clean: found.length === 0,
     canClose: blockers.length === 0,
   }
 }
