@@ -101,7 +101,7 @@ export const readings: Readings = {
   'time:missing': { payload: { from: month(1).from, to: today() } },
   'timer:running': { payload: { workerId: 1 } },
   // It sums every document of ten years. The screen stands before that, and the figures follow in their places.
-  'jobs:list': { payload: {}, atMost: { ms: 150 } },
+  'jobs:list': { payload: {}, atMost: { ms: 100 } },
   'jobs:get': { payload: { id: 1 } },
   'jobs:byCode': { payload: { code: 'J-1' } },
   'jobs:profit': { payload: { jobId: 1 } },
