@@ -34,7 +34,7 @@ export const payoutsFor = (db: Books, row: Movement, money: Money): Counterpart[
     : []
 
 /** What somebody has typed as received before these movements, and the bank has not shown. What came from a till was cash. */
-const typedTakings = (db: Books, movements: Movement[]): Counterpart[] =>
+export const typedTakings = (db: Books, movements: Movement[]): Counterpart[] =>
   [...groupedBy(movements, ({ accountId }) => accountId)].flatMap(([accountId, own]) =>
     movedBy(
       db,

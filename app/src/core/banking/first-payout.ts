@@ -1,0 +1,61 @@
+/**
+ * Finds what a card company has paid out soon after the books began. What was earned before is no income of theirs: it belongs to
+ * what the business began with. Often one payout has days from before and after.
+ */
+import { addDays } from '../dates'
+import { groupedBy } from '../grouping'
+import { type Books, rows } from '../ledger/books'
+import { plainMoney, sumOf } from '../ledger/money'
+import { expectedFor } from '../ledger/own-accounts'
+import { earlierThrough } from './beginnings'
+import { typedTakings } from './belonging/belonging'
+import type { Counterpart } from './matching/counterparts'
+import type { Movement } from './matching/movements'
+import { SURELY } from './matching/names'
+import { PAYOUT_DAYS, payerOf } from './matching/takings'
+import { isAhead, isCash } from './matching/ways'
+
+export interface FirstPayout {
+  /** What the books have of it, from their first day on. */
+  takings: Counterpart[]
+  /** What came in before. */
+  earlier: number
+}
+
+/** What a row may be of that, by the last of the days that it paid. */
+export function firstPayoutIn(db: Books, row: Movement): FirstPayout[] {
+  const { amount, accountId, accountType, date, description, text } = row
+  const isOnes = (text?.best ?? 0) >= SURELY || isAhead(description) || isCash(description)
+  const earlier = amount > 0 && accountType === 'asset' && !isOnes ? earlierThrough(db, accountId) : null
+  if (!earlier || date > earlier.through) return []
+  const soon = { ...row, date: addDays(date, PAYOUT_DAYS) ?? date }
+  const typed = typedTakings(db, [row, soon]).filter(({ day, isSomebody }) => day > earlier.began && !isSomebody)
+  const days = [...groupedBy(typed, ({ day }) => day).values()].filter(([{ day }]) => day < date)
+  if (typed.length && !days.length) return paysAgain(db, row) ? [{ takings: [], earlier: amount }] : []
+  return days.flatMap((_, at) => {
+    const takings = days.slice(0, at + 1).flat()
+    const rest = amount - sumOf(takings, (each) => each.amount)
+    return rest > 0 ? [{ takings, earlier: rest }] : []
+  })
+}
+
+/** Whether whoever has sent a row sends others soon, as card companies do. */
+const paysAgain = (db: Books, row: Movement): boolean =>
+  rows<{ description: string }>(
+    db,
+    `SELECT description FROM bank_rows
+     WHERE account_id = @accountId AND amount_cents > 0 AND txn_date > @date AND txn_date <= date(@date, '${PAYOUT_DAYS} days')`,
+    { accountId: row.accountId, date: row.date },
+  ).some((other) => payerOf(other) === payerOf(row))
+
+/** Asks about income that was earned before the books began. */
+export function earnedEarlier(db: Books, row: Movement): string | null {
+  const [first] = firstPayoutIn(db, row)
+  if (!first) return null
+  if (first.takings.length) {
+    const known = plainMoney(sumOf(first.takings, ({ amount }) => amount))
+    return `If this pays out your takings, your books have ${known} of it already, and the rest was earned before they began.`
+  }
+  const { code, name } = expectedFor(db, 'capital')
+  return `If this pays out your takings, it was earned before your books began. Then it is no income of theirs: choose ${code} ${name} instead.`
+}
