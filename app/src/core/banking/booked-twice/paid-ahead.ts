@@ -28,7 +28,7 @@ export function paidAhead(db: Books, which: string, values: NamedValues): PaidBe
   const invoices = rows<Invoice>(
     db,
     `SELECT 'invoice' AS kind, i.id, e.id AS entryId, e.entry_date AS date, e.memo, c.name AS party, number, issue_date AS day,
-       NULL AS paidNumber,
+       NULL AS paidNumber, '' AS lastInvoiced,
        (SELECT IFNULL(SUM(amount_cents), 0) FROM payments JOIN invoices own ON own.id = invoice_id
         WHERE own.customer_id = c.id AND deposit_account_id = @deposits AND voided = 0) AS used
      FROM journal_entries e JOIN invoices i ON i.entry_id = e.id JOIN customers c ON c.id = i.customer_id
