@@ -63,7 +63,7 @@ const firstPayoutsOf = (db: Books, row: Movement): Known[] =>
     const last = takings.at(-1)
     if (!last) return []
     return {
-      name: `Takings through ${last.day}, and ${plainMoney(earlier)} from before your books began`,
+      name: `Takings, with ${plainMoney(earlier)} from before your books`,
       day: last.day,
       amount: row.amount - earlier,
       state: 'booked',

@@ -62,7 +62,7 @@ export async function toDealWith(found: Finding, through: string): Promise<Marku
     : inWords(found, (item, place) => {
         const [words, here] = decisionOn(found.key, item, through) ?? []
         if (here && mayPress(here)) return button(words, here, 'sm')
-        const record = recordOf(found.key, item)
+        const record = recordOf(found.key, item, through)
         // A screen that shows no single record is offered once.
         return (record || place === 0) && button(`open ${item.screen}`, record ?? leadsTo(item.screen), 'sm')
       })
@@ -97,8 +97,8 @@ async function decideOnGoods({ id: receiptId, what }: Item): Promise<void> {
 decideOnGoods.comesTo = 'stock:answerCounted' as const
 
 /** Opens the record of an item, where its screen shows single ones. */
-function recordOf(key: Finding['key'], { id, screen }: Item): Offer | undefined {
-  if (key === 'unreconciled_accounts' || key === 'unchecked_accounts') return opens(reconcileAccount, id)
+function recordOf(key: Finding['key'], { id, screen }: Item, through: string): Offer | undefined {
+  if (key === 'unreconciled_accounts' || key === 'unchecked_accounts') return opens(reconcileAccount, id, through)
   if (screen === 'reconcile') return leadsTo(screen, id)
   if (screen === 'invoices') return opens(actions.showInvoice, id)
   if (screen === 'bills') return opens(actions.showBill, id)

@@ -37,13 +37,13 @@ const inBooks = <Typed extends Record<'openingCents' | 'closingCents', number>>(
 
 const ABOUT_CARDS = html`On a credit card, type what you <b>owe</b> as a positive number. The signs are handled for you.`
 
-export async function startForm(before: Listed[], accountId?: number): Promise<number | null> {
+export async function startForm(before: Listed[], accountId?: number, through?: string): Promise<number | null> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
   const lastOf = (account: number) => before.find(({ account_id }) => account_id === account)
   const account = selectField('Account', byId(accounts), accountId ?? usualBank()?.id)
   const typed = {
     accountId: account,
-    statementDate: dateField('Statement date'),
+    statementDate: dateField('Statement date', through),
     openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
