@@ -3,6 +3,7 @@
  * each step the bank, what waits to be banked, invoices, bills and rows have to agree with plain sums.
  */
 import { expect, test } from 'vitest'
+import { withKey } from '../../src/core/access/users'
 import { isMatchedOn } from '../../src/core/banking/bank-rows'
 import { uniteEntries } from '../../src/core/banking/booked-twice/answering'
 import { bookedTwice } from '../../src/core/banking/booked-twice/finding'
@@ -227,7 +228,10 @@ const STEPS: Record<string, (world: World) => unknown> = {
       credit: line.credit_cents,
       memo: line.memo,
     }))
-    correctEntry(db, id, { date: by.pick([entry.mendOn, laterOf(entry.entry_date, day())]), memo: 'Chance', lines })
+    const date = by.pick([entry.mendOn, laterOf(entry.entry_date, day())])
+    correctEntry(db, id, { date, memo: 'Chance', lines })
+    // It cannot be taken back before that day any more, while the other parts of its row can.
+    if (date > entry.entry_date) forget(world, [id])
   },
   'the same money'(world) {
     const { db } = world
@@ -293,8 +297,9 @@ const REFUSED = [
     'leaves nothing of',
   ],
   ...['can be put back', 'already in the books', 'already reversed', 'is more than the', 'and the row to'],
-  ...['do not come to the money', 'record it on its invoice again', 'does not wait any more'],
+  ...['do not come to the money', 'record it on its invoice again', 'does not wait any more', 'does not have the'],
   ...['No import 0', 'of that file', 'file has been taken back', 'No reconciliation 0', 'is left of what'],
+  ...['left on it', 'You may not do this'],
 ]
 
 /** What entries have moved at the bank by day, with all that has reversed or corrected them since. */
@@ -377,7 +382,10 @@ test.each([1, 2, 3, 4, 5, 6])('what bank rows have recorded is neither lost nor 
     const name = by.pick(Object.keys(STEPS))
     const { brought } = world
     try {
-      transact(db, () => STEPS[name]?.(world))
+      const work = () => transact(db, () => STEPS[name]?.(world))
+      // Some of it is done by somebody who may take back nothing but what came from the bank.
+      if (by.below(8)) work()
+      else withKey(['banking.write'], work)
     } catch (error) {
       if (!REFUSED.some((words) => String(error).includes(words))) throw error
       world.brought = brought
