@@ -83,7 +83,7 @@ export const happenings: RoomDays['happenings'] = {
         const [twice] = bookedTwice(db, { entryIds: [entryId] })
         if (!twice) return
         uniteEntries(db, { entryId, earlierIds: twice.earlier.map((each) => each.entryId) })
-        return () => voidBillPayment(db, paid, { date })
+        return () => voidBillPayment(db, paid)
       }),
     earns: POSTING,
   },

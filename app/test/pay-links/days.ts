@@ -3,7 +3,7 @@ import { change, insert, value } from '../../src/core/ledger/books'
 import { payLinkCheck, recordPayLink } from '../../src/core/pay-links/recording'
 import { getInvoice } from '../../src/core/sales/invoices'
 import { anyId, anyPartOf, POSTING, type RoomDays } from '../chance'
-import { documentedOn, sum } from '../plain-sums'
+import { documentedOn, standing } from '../plain-sums'
 
 export const happenings: RoomDays['happenings'] = {
   'a payment on a link': {
@@ -51,9 +51,12 @@ export const counts = ['SELECT COUNT(*) FROM pay_link_payments WHERE recorded_at
 export const tieBacks: RoomDays['tieBacks'] = {
   // Only what the invoices took. Anything beyond that waits among the bank rows.
   'card settlements in transit': (db, asOf) => [
-    sum(db, "SELECT SUM(amount_cents) FROM payments WHERE method = 'card' AND paid_date <= @asOf AND voided = 0", {
+    standing(
+      db,
+      `SELECT entry_id, paid_date AS dated, 0 AS rate, amount_cents AS amount, 0 AS taxed FROM payments
+       WHERE method = 'card'`,
       asOf,
-    }),
+    ),
     documentedOn(db, '1150', asOf),
   ],
 }
