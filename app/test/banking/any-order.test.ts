@@ -299,7 +299,7 @@ const REFUSED = [
   ...['can be put back', 'already in the books', 'already reversed', 'is more than the', 'and the row to'],
   ...['do not come to the money', 'record it on its invoice again', 'does not wait any more', 'does not have the'],
   ...['No import 0', 'of that file', 'file has been taken back', 'No reconciliation 0', 'is left of what'],
-  ...['left on it', 'You may not do this'],
+  ...['left on it', 'You may not do this', 'No bank takes money back from'],
 ]
 
 /** What entries have moved at the bank by day, with all that has reversed or corrected them since. */

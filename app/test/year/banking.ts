@@ -84,7 +84,10 @@ async function placeReceipts({ ask }: Bakery): Promise<void> {
   }
 }
 
-/** Posts each waiting row by its description. Rows whose money is already in the books are set aside. */
+/**
+ * Posts each waiting row by its description. Rows whose money is already in the books are set aside: where an open invoice
+ * has the same sum, the person is asked, and chooses the entry.
+ */
 async function decideRows({ ask }: Bakery): Promise<void> {
   const waiting = () => ask('import:rows', { limit: 10_000 })
   for (const { id: rowId, description } of await waiting()) {
@@ -93,10 +96,12 @@ async function decideRows({ ask }: Bakery): Promise<void> {
   }
   // This comes second, since a purchase may have had the amount of a bill that was paid in the same days.
   for (const { id: rowId, description, belongsTo } of await waiting()) {
-    if (!belongsTo?.entryId) {
-      throw new Error(`The books have “${description}”, and nothing says where: ${JSON.stringify(belongsTo)}`)
+    const [first] = belongsTo ? [] : await ask('import:mayBe', { rowId })
+    const entryId = belongsTo?.entryId ?? first?.parts.find(({ kind }) => kind === 'entry')?.id
+    if (!entryId) {
+      throw new Error(`The books have “${description}”, and nothing says where: ${JSON.stringify(belongsTo ?? first)}`)
     }
-    await ask('import:ignore', { rowId, entryId: belongsTo.entryId })
+    await ask('import:ignore', { rowId, entryId })
   }
 }
 
