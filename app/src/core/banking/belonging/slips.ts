@@ -1,10 +1,8 @@
-/** The payments that wait to be banked. Those that were taken to the bank together are found by their sum. */
+/** The payments that wait to be banked. */
 import type { HeldPayment } from '../../sales/undeposited'
-import { type Counterpart, isLeft } from '../matching/counterparts'
-import { MAY_BE, oddsOf } from '../matching/judge'
+import type { Counterpart } from '../matching/counterparts'
 import type { Movement } from '../matching/movements'
 import { isAhead, isBrought, isCash, isCheque, isTransfer } from '../matching/ways'
-import { together } from './other-sums'
 
 /** A payment that waits to be banked, or a refund that was paid from such money and has an amount below 0. */
 export interface HeldMoney extends Counterpart {
@@ -39,16 +37,3 @@ const mayBring = ({ description }: Movement, method: string): boolean =>
   isCarried(method)
     ? !isTransfer(description) && !isAhead(description)
     : !(isTransfer(method) && isBrought(description))
-
-/** How much a sum of payments tells by itself. Hardly anything else comes to just all that waits. */
-const ALL = 4
-const SOME = 0.3
-
-/** The slips that a row may be: what was taken to the bank together. */
-export function slipsFor(row: Movement, held: HeldMoney[]): Counterpart[] {
-  if (row.amount <= 0 || !held.length) return []
-  const able = held.filter((payment) => payment.day <= row.date && isLeft(payment) && oddsOf(payment, row) >= MAY_BE)
-  return together(able, row).flatMap((slip) =>
-    slip.parts ? { ...slip, tells: slip.parts.length < able.length ? SOME : ALL } : [],
-  )
-}

@@ -39,8 +39,6 @@ export function oddsOf(thing: Counterpart, movement: Movement): number {
 export const isNamed = (thing: Counterpart, movement: Movement): boolean =>
   thingsIn(thing).every((part) => ['number', 'them', 'likely'].includes(whoIs(part, movement)))
 
-export const isNumbered = (thing: Counterpart, movement: Movement): boolean => whoIs(thing, movement) === 'number'
-
 /** Whom a text names, and how much that tells. */
 const TELLS = {
   /** The document, or the cheque. */
@@ -65,18 +63,16 @@ function whoIs(thing: Counterpart, movement: Movement): keyof typeof TELLS {
   const isTheirs = !thing.isSomebody || text.best < SURELY || text.parties.includes(thing.party)
   if (isTheirs && isNumberIn(thing, movement)) return 'number'
   if (hasCheque(thing) && isNamelessCheque(movement) && /\d{3}/.test(movement.description)) return 'another'
-  if (thing.isSomebody && text.payer === thing.party) return 'likely'
   const { people } = signsOf(thing)
   const own = Math.max(...people.map((each) => namedBy(text, each)))
   if (!thing.isSomebody) {
     // People type "Draw Paul Miller", so a name may stand anywhere.
     if (own > 1 || (own === 1 && people.some(({ words }) => areOf(text.names, words)))) return 'them'
-    // On a bank slip, all who have paid are known.
-    if (people.length > 1 && text.best >= SURELY) return 'another'
     return text.names.length ? 'unsaid' : 'nobody'
   }
   const isSure = own >= SURELY || (own >= 1 && !text.isStrange)
   if (isSure && own >= text.best) return own >= SURELY || text.parties.length === 1 ? 'them' : 'likely'
+  if (text.payer === thing.party) return 'likely'
   if (text.best >= SURELY) return own > 0 ? 'stranger' : 'another'
   if (own > 0) return 'perhaps'
   return text.names.length ? 'stranger' : 'nobody'
