@@ -63,13 +63,7 @@ export function writes({ ask }: Place): Write[] {
   }
   return [
     { what: 'A payment from the bank, posted', prepare: next(false), work: post('6400') },
-    {
-      what: 'Money that came in, posted',
-      prepare: next(true),
-      work: post('4000'),
-      // It may be what any customer owes, what waits to be banked, or from a till.
-      holdsUp: { ms: 120 },
-    },
+    { what: 'Money that came in, posted', prepare: next(true), work: post('4000') },
     {
       what: 'A bank row, set aside',
       prepare: next(false),

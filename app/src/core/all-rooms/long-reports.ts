@@ -4,6 +4,7 @@
  */
 import { inBackground } from '../background'
 import { lastBankRow, manyWait } from '../banking/bank-rows'
+import { areMatched } from '../banking/belonging/belonging'
 import { bookedTwice, twiceThrough } from '../banking/booked-twice/finding'
 import { doubtsAbout } from '../banking/doubts'
 import { rowsToReview } from '../banking/review-queue'
@@ -118,6 +119,8 @@ export type Reported<Name extends LongReport> = Awaited<ReturnType<(typeof repor
 const FEW_LINES = 20_000
 /** In books with fewer lines than this, the reports among `sums` are too quick for anybody to notice. */
 const FEW_TO_SUM = 2_000_000
+/** So few waiting rows are matched before others notice. */
+const FEW_TO_MATCH = 200
 /** A longer question, in characters, holds a whole file. That takes long in any books. */
 const QUESTION_MAX = 500_000
 
@@ -137,6 +140,8 @@ export async function readBeside<Name extends LongReport>(
 
 function isShort(db: Books, name: LongReport): boolean {
   if (name in matches && manyWait(db)) return false
+  // Where somebody else posts meanwhile, the rows are matched anew for each question, and that person would wait for it.
+  if (name === 'doubtsAbout' && !areMatched(db) && manyWait(db, FEW_TO_MATCH)) return false
   const length = Math.max(value<number>(db, 'SELECT MAX(id) FROM journal_lines') ?? 0, lastBankRow(db))
   return length < (name in sums || name in matches ? FEW_TO_SUM : FEW_LINES)
 }

@@ -117,12 +117,12 @@ export const isFee = (reference: string): boolean => reference.endsWith(feeRefer
 /** The highest id of a row; 0 when there is none. */
 export const lastBankRow = (db: Books): number => value(db, 'SELECT MAX(id) FROM bank_rows') ?? 0
 
-/** So many waiting rows, or fewer, are matched before anybody notices. */
+/** So many waiting rows, or fewer, are matched before whoever asked for them notices. */
 const FEW = 1000
 
 /** Whether so many rows wait for a person that matching them takes a while. */
-export const manyWait = (db: Books): boolean =>
-  value(db, "SELECT 1 FROM bank_rows WHERE status = 'new' LIMIT 1 OFFSET ?", FEW) !== null
+export const manyWait = (db: Books, few = FEW): boolean =>
+  value(db, "SELECT 1 FROM bank_rows WHERE status = 'new' LIMIT 1 OFFSET ?", few) !== null
 
 export function existingBankRow(db: Books, id: number): BankRow {
   const found = row<BankRow>(db, 'SELECT * FROM bank_rows WHERE id = ?', id)
