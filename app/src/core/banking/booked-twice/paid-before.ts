@@ -138,10 +138,14 @@ function earnedAlike(db: Books, told: ToldEntry[], areDocuments: string, values:
   const theirs = told.filter(({ description }) => [...wordsIn(description).said].some((word) => names.has(word)))
   return rows(
     db,
-    `SELECT DISTINCT entry_id AS id FROM json_each(@theirs) CROSS JOIN journal_lines ON entry_id = value
-     WHERE account_id IN (
-       SELECT a.id FROM journal_entries e JOIN journal_lines l ON l.entry_id = e.id JOIN accounts a ON a.id = account_id
-       WHERE ${areDocuments} AND a.type = 'revenue')`,
+    `WITH earned AS MATERIALIZED (
+       SELECT DISTINCT entry_id, account_id FROM json_each(@theirs) CROSS JOIN journal_lines ON entry_id = value
+       WHERE account_id IN (SELECT id FROM accounts WHERE type = 'revenue'))
+     SELECT DISTINCT entry_id AS id FROM earned WHERE account_id IN (
+       SELECT account_id FROM (SELECT DISTINCT account_id FROM earned) own
+       WHERE EXISTS (
+         SELECT 1 FROM journal_entries e CROSS JOIN journal_lines l ON l.entry_id = e.id
+         WHERE ${areDocuments} AND l.account_id = own.account_id))`,
     { ...values, theirs: JSON.stringify(theirs.map(({ id }) => id)) },
   )
 }
