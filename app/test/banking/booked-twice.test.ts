@@ -643,16 +643,18 @@ async function invoiced(customerId: number, unitPrice: number): Promise<BookedTw
 test('a deposit is earned with the invoices that use it, in whatever words it came', async () => {
   const deposits = (): number => balanceOf('2400')
   await bring(
-    ['2026-03-02', 'R OKAFOR BIKE', 60_000, '2400'],
+    ['2026-03-02', 'R OKAFOR BIKE', 60_000, null],
     ['2026-03-03', 'A LEE BIKE', 50_000, '2400'],
     ['2026-03-09', 'R OKAFOR REFUND', -10_000, '2400'],
   )
-  unlockThrough(api.db as Books, '2026-03-31')
   const customerId = await call('customers:create', { name: 'Ruth Okafor' })
+  const [known] = await call<object[]>('import:find', { rowId: 1, typed: 'okafor' })
+  await call('import:record', { rowId: 1, ...known, was: { open: [] } })
+  unlockThrough(api.db as Books, '2026-03-31')
   expect([deposits(), balanceOf('4000')]).toEqual([-100_000, 0])
 
   const [first] = await invoiced(customerId, 20_000)
-  expect(first).toMatchObject({ amount: 20_000, earlier: [{ entryId: 1 }], pays: { aheadCents: 20_000 } })
+  expect(first).toMatchObject({ amount: 20_000, earlier: [{ entryId: 3 }], pays: { aheadCents: 20_000 } })
   await expect(withKey(['ledger.write'], () => unite(first as BookedTwice))).rejects.toThrow('it records a payment')
   await unite(first as BookedTwice)
   const [second] = await invoiced(customerId, 90_000)

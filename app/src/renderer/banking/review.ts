@@ -269,7 +269,7 @@ async function postTo(categoryCode: string, row: Row): Promise<string | null> {
 /** Interest has only its own account. The rest goes to the loan that the person has chosen. */
 function withRest(interest: Known, { amount_cents }: Row, accountCode: string): Known {
   const amount = amount_cents - sumOf(interest.others, (other) => other.amount)
-  return { ...interest, others: [...interest.others, { accountCode, amount }] }
+  return amount ? { ...interest, others: [...interest.others, { accountCode, amount }] } : interest
 }
 
 /** What the person may choose in place of the account: others that a question names, or what the row may be. */
