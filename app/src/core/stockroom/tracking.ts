@@ -3,7 +3,10 @@ import { counted } from '../counted'
 import { oneOf } from '../input'
 import { type Books, insert, row, transact, update, value } from '../ledger/books'
 import { accountFor } from '../ledger/own-accounts'
+import { FIRST_DATE, LAST_DATE } from '../ledger/ranges'
+import { movesBetween } from './costing/history'
 import { costMethodOf, earlierPeriods, isWithin } from './costing/periods'
+import { stepsOf } from './costing/replay'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
@@ -53,18 +56,10 @@ export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true
 
 /** Ends the present way of costing behind the last goods that have left, if any have since it began. */
 function endPeriod(db: Books, item_id: number): void {
-  const last = row<{ id: number; on: string }>(
-    db,
-    `SELECT id, moved_on AS "on" FROM stock_moves m
-     WHERE item_id = ? AND qty_milli < 0 AND COALESCE(bill_id, takes_back) IS NULL AND is_transfer IS NOT 1 AND NOT EXISTS (
-       SELECT 1 FROM stock_moves o WHERE (o.invoice_id = m.invoice_id OR o.build_id = m.build_id OR o.takes_back = m.id)
-         AND o.item_id = m.item_id AND o.qty_milli > 0 AND o.moved_on <= m.moved_on)
-     ORDER BY moved_on DESC, id DESC LIMIT 1`,
-    item_id,
-  )
+  const last = stepsOf(movesBetween(db, item_id, FIRST_DATE, LAST_DATE)).findLast(({ does }) => does === 'take')
   const before = earlierPeriods(db, item_id).at(-1)
-  if (!last || (before && isWithin(before, last.on, last.id))) return
-  insert(db, 'earlier_cost_methods', { item_id, method: costMethodOf(db, item_id), last_move_id: last.id })
+  if (!last || (before && isWithin(before, last.move.moved_on, last.place))) return
+  insert(db, 'earlier_cost_methods', { item_id, method: costMethodOf(db, item_id), last_move_id: last.place })
 }
 
 /**
