@@ -294,7 +294,7 @@ const postedByThemselves = (db: Books, accountId: number, asOf: string) =>
        WHERE paid_date <= @asOf AND issue_date > @asOf`)}
      SELECT entry_date AS date, e.memo, SUM(debit_cents - credit_cents) AS amount
      FROM journal_lines l JOIN journal_entries e ON e.id = l.entry_id
-     WHERE account_id = @accountId AND dated <= @asOf AND reverses_id IS NULL
+     WHERE account_id = @accountId AND dated <= @asOf AND (reverses_id IS NULL OR replaces IS NOT NULL)
        AND (NOT ${IS_OF_DOCUMENT} OR e.id IN (SELECT id FROM posted))
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id AND entry_date <= @asOf)
      GROUP BY e.id HAVING amount <> 0 ORDER BY entry_date DESC, e.id DESC LIMIT @limit`,
