@@ -17,24 +17,6 @@ export function currencyBeside(place: number, headings: Map<number, string>, row
   return holdsCodes(before) && kindOf(after + 1) === 'amount' ? before : after
 }
 
-const DAY_FIRST = '(GBP|EUR|AUD|NZD|INR|ZAR|SGD|MYR|BRL|CHF)'
-const IN_HEADING = new RegExp(`\\(${DAY_FIRST}\\)`)
-const AS_CODE = new RegExp(`^${DAY_FIRST}$`)
-const AS_SIGN = /^[-+(\s]*[£€]\s?\d|\d\s?[£€]$/
-
-/**
- * Whether the amounts are in money of countries where dates begin with the day. What was spent abroad does not tell
- * that.
- */
-export const isDayFirstMoney = (headings: string[], rows: string[][]): boolean =>
-  headings.some((heading, column) => {
-    const isCode = /^(currency|ccy)\.?$/i.test(heading)
-    if (moneyKind(heading) === 'beside' && !isCode) return false
-    const filled = rows.map((cells) => cells[column]?.trim()).filter((cell) => cell !== undefined && cell !== '')
-    const isInMoney = (cell = '') => (isCode ? AS_CODE : AS_SIGN).test(cell)
-    return IN_HEADING.test(heading) || (filled.length > 0 && filled.every(isInMoney))
-  })
-
 /** Whether a column names several currencies. */
 export const isMixed = (column: number, rows: string[][]): boolean =>
   new Set(rows.map((cells) => cells[column]?.trim().toUpperCase()).filter(Boolean)).size > 1
