@@ -1207,7 +1207,7 @@ test('where a card tells when a purchase was posted, an OFX file has that day, a
     return { ...coffee, date, headings, cells: [date, posted, 'COFFEE'], otherDays: { Posted: posted } }
   })
   bring([['2026-04-16', 'COFFEE', -300]], { code: '2100', file: 'April.ofx' })
-  commitImport(db, { accountId, rows, sourceName: 'April.csv', fileSha: 'f1', dateHeading: 'Bought' })
+  commitImport(db, { accountId, rows, sourceName: 'April.csv', fileSha: 'f1', told: { date_heading: 'Bought' } })
   expect(seen()).toEqual([['row', 1], null, null])
 })
 

@@ -71,8 +71,7 @@ test('a table is known by what the bank said, whichever columns were taken for i
     const file = {
       sourceName: 'bank.csv',
       fileSha: 'f0',
-      dateHeading: headings[date],
-      referenceHeading: headings[reference ?? -1],
+      told: { date_heading: headings[date] ?? '', reference_heading: headings[reference ?? -1] ?? '' },
     }
     return commitImport(db, { accountId: bank, rows, ...file }).imported
   }
@@ -93,8 +92,13 @@ test('another export of the bank, without the numbers, tells of the same movemen
     const told = body.map((cells, at) => ({ line: at + 2, cells }))
     const columns = { ...guessMapping(headings), date: 0, description: 1, amount: 2, reference }
     const { rows } = normalizeRows(told, columns, { headings, dateOrder: 'ymd', flipSign: false })
-    const referenceHeading = headings[reference ?? -1]
-    return { accountId: bank, rows, sourceName: 'bank.csv', fileSha: 'f0', referenceHeading }
+    return {
+      accountId: bank,
+      rows,
+      sourceName: 'bank.csv',
+      fileSha: 'f0',
+      told: { reference_heading: headings[reference ?? -1] ?? '' },
+    }
   }
   const coffee = ['2026-03-16', 'Coffee', '-3.00']
   commitImport(db, read(['Date', 'Payee', 'Amount', 'Number'], [[...coffee, '7']], 3))
@@ -153,7 +157,11 @@ test('another export of the bank tells of the same movements, whichever columns 
     const told = body.map((cells, at) => ({ line: at + 2, cells }))
     const reading = { headings, dateOrder: 'ymd' as const, flipSign: false, proposed }
     const { rows } = normalizeRows(told, { ...proposed, ...chosen }, reading)
-    const file = { sourceName: 'bank.csv', fileSha: 'f0', dateHeading: headings[{ ...proposed, ...chosen }.date ?? -1] }
+    const file = {
+      sourceName: 'bank.csv',
+      fileSha: 'f0',
+      told: { date_heading: headings[{ ...proposed, ...chosen }.date ?? -1] ?? '' },
+    }
     return commitImport(db, { accountId: bank, rows, ...file }).imported
   }
   const [coffee, bakery] = ['Café Solvej', 'Oakfield Bakery'].map((payee) => ({
@@ -187,7 +195,7 @@ test.each([
     ['2026-03-17', 'Miete April', 'Saal GmbH', '-300,00'],
   ]
   const earlier = read(...march).map((row, at) => ({ ...row, description: march[at]?.[1] ?? '' }))
-  const batch = { accountId: bank, sourceName: 'march.csv', fileSha: 'f0', dateHeading: 'Datum' }
+  const batch = { accountId: bank, sourceName: 'march.csv', fileSha: 'f0', told: { date_heading: 'Datum' } }
   commitImport(db, { ...batch, rows: earlier })
   for (const [at, marks] of said.entries()) update(db, 'bank_rows', at + 1, { said: marks })
   const next = ['2026-03-16', 'Beitrag 2026', 'Cy Dunn', '90,00']
