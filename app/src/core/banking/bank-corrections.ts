@@ -16,24 +16,21 @@ export interface Difference {
   rowId: number
 }
 
-/** What a feed says now of the movements that it has brought before. */
-export interface FeedUpdate {
-  rows: StatementRow[]
-  /** The numbers of those that the bank has withdrawn. */
-  withdrawn: Set<string>
-}
-
 /** A bank row with what the bank has changed of its amount since it was posted. */
 interface FollowedRow extends BankRow {
   correctedCents: number
   isInBooks: 0 | 1
 }
 
-/** Changes the rows that wait, and returns the differences to those that are in the books. */
+/**
+ * Changes the rows that wait, and returns the differences to those that are in the books. `withdrawn` has the numbers
+ * that the bank has taken back.
+ */
 export function followBank(
   db: Books,
   { account_id: accountId }: BankLinkRow,
-  { rows: told, withdrawn }: FeedUpdate,
+  told: StatementRow[],
+  withdrawn: Set<string>,
 ): Difference[] {
   const now = new Map(told.map((row) => [row.reference, row]))
   return rowsNumbered(db, accountId, [...now.keys(), ...withdrawn]).flatMap((row) => {

@@ -105,7 +105,7 @@ export async function syncLink(db: Books, { linkId }: { linkId: number }, by: In
 /** Brings in what is new, and follows what the bank has changed since. */
 function keep(db: Books, link: BankLinkRow, rows: StatementRow[], withdrawn: Set<string>) {
   takeNewNumbers(db, link, rows, withdrawn)
-  const differences = followBank(db, link, { rows, withdrawn })
+  const differences = followBank(db, link, rows, withdrawn)
   const feed = link.institution ? `${link.institution} feed` : 'Bank feed'
   const all = [...rows, ...differences.map(({ row }) => row)]
   const brought = bringIn(db, link.account_id, feed, all, link.item_id)

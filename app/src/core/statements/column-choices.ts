@@ -58,7 +58,6 @@ export function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
 /** The rank of a column by its heading, or of two columns with money out in one and money in in the other. */
 const RANKS = {
   own: 0,
-  priced: 0.9,
   amount: 1,
   pair: 3,
   doubtfulPair: 4.6,

@@ -11,7 +11,6 @@ export function currencyBeside(place: number, headings: Map<number, string>, row
   // "Amount, Fee, Currency", and "Currency, Gross, Fee, Net".
   const after = kindOf(place + 1) === 'fee' ? place + 2 : place + 1
   const before = kindOf(place - 1) === 'fee' ? place - 3 : place - 1
-  if (kindOf(place) === 'priced') return null
   if (!holdsCodes(after)) return holdsCodes(before) ? before : null
   // With "Currency, Amount, Currency, Amount", the next one belongs to the next amount.
   return holdsCodes(before) && kindOf(after + 1) === 'amount' ? before : after

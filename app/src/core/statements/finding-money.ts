@@ -123,7 +123,7 @@ type Heading = [place: number, heading: string]
  */
 function directedByWords(choice: ColumnChoice, wordy: Heading[], kinds: Heading[], sample: Sample): ColumnChoice[] {
   const { places } = choice
-  const { headings, rows } = sample
+  const { rows } = sample
   if (typeof places.direction === 'number') return [choice]
   const read = amountsIn(rows, { ...NOWHERE, ...places }, sample)
   const turning = (columns: Heading[], areKinds: boolean) =>
@@ -139,11 +139,7 @@ function directedByWords(choice: ColumnChoice, wordy: Heading[], kinds: Heading[
 
   const thanks = turning(wordy, false)
   if (thanks !== undefined) return [turned(thanks)]
-  // "Paid out" and "Paid in" leave nothing open, but "Debit" and "Credit" do, unless there are signs too.
-  const debit = places.debit ?? -1
-  const isLedger = isLeftSide(headings.get(debit) ?? '') && !rows.some((cells) => cells[debit]?.includes('-'))
-  const isOpen = places.amount !== undefined || isLedger
-  const kind = isOpen ? turning(kinds, true) : undefined
+  const kind = turning(kinds, true)
   return kind === undefined ? [choice] : [turned(kind), choice]
 }
 

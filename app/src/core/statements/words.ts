@@ -80,10 +80,9 @@ export const isCurrency = (cell = ''): boolean =>
 
 /** The codes of all currencies, as a part of an expression. */
 export const CURRENCIES = `(?<!\\p{L})(${[...CODES].join('|')})(?!\\p{L})`
-const IN_ONE_CURRENCY = new RegExp(CURRENCIES, 'u')
 
-/** The kind of a money column, by its heading. 'priced' is an amount whose heading names its currency. */
-export type MoneyKind = 'own' | 'priced' | 'amount' | 'debit' | 'credit' | 'balance' | 'fee' | 'beside' | 'unnamed'
+/** The kind of a money column, by its heading. */
+export type MoneyKind = 'own' | 'amount' | 'debit' | 'credit' | 'balance' | 'fee' | 'beside' | 'unnamed'
 
 export function moneyKind(heading: string): MoneyKind {
   const words = plainWords(heading)
@@ -94,8 +93,7 @@ export function moneyKind(heading: string): MoneyKind {
   if (says(words, OWN)) return 'own'
   if (says(words, BESIDE)) return 'beside'
   if (isOut !== isIn) return isOut ? 'debit' : 'credit'
-  if (!isOut && (!says(words, AMOUNT) || /\bdat/.test(words))) return 'unnamed'
-  return IN_ONE_CURRENCY.test(heading) ? 'priced' : 'amount'
+  return isOut || (says(words, AMOUNT) && !/\bdat/.test(words)) ? 'amount' : 'unnamed'
 }
 
 /** Headings such as "D/C", "S/H" and "Debit or Credit", over words for the direction. */

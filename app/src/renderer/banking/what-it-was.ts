@@ -22,6 +22,7 @@ import {
   live,
   mayPostDespite,
   money,
+  nameFor,
   noneOf,
   note,
   state,
@@ -220,7 +221,7 @@ function paidAhead(known: Known, row: Row, { lines }: Lines): Drawable {
   return (
     isMore &&
     lines.some(isEarned) &&
-    note('If this was paid twice or in advance, you owe it to them: write them a credit note without sales tax, too.')
+    note(`If this was paid twice or in advance, you owe it to them: choose ${nameFor('customerDeposits')} instead.`)
   )
 }
 
