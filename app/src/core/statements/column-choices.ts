@@ -7,8 +7,6 @@ import type { Side } from './sides'
 export interface ColumnChoice {
   rank: number
   places: Partial<MoneyPlaces>
-  /** Whether signs, words or headings tell which way the money went. */
-  hasDirection: boolean
 }
 
 /** All choices. `sides` is a column with words for the direction. */
@@ -89,7 +87,6 @@ function singleColumn(
   return directions.map((direction, at) => ({
     rank: rank + 0.05 * at,
     places: { amount: place, direction },
-    hasDirection: isSigned || direction !== null,
   }))
 }
 
@@ -114,7 +111,7 @@ function namedPair(columns: MoneyColumn[]): ColumnChoice[] {
   if (!debit?.share && !credit?.share) return []
   // A single one may be only a part of the total, such as "Charges" in a list of payouts.
   const rank = debit && credit && !isFilledTwice(debit, credit) ? RANKS.pair : RANKS.doubtfulPair
-  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null }, hasDirection: true }]
+  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null } }]
 }
 
 /** Two such columns without headings, of which each row fills only one. Money out mostly comes first. */
@@ -142,8 +139,8 @@ function halfEmptyPairs(columns: MoneyColumn[]): ColumnChoice[] {
 }
 
 const eitherOrder = (out: MoneyColumn, into: MoneyColumn, rank: number): ColumnChoice[] => [
-  { rank, places: { debit: out.place, credit: into.place }, hasDirection: false },
-  { rank: rank + 0.05, places: { debit: into.place, credit: out.place }, hasDirection: false },
+  { rank, places: { debit: out.place, credit: into.place } },
+  { rank: rank + 0.05, places: { debit: into.place, credit: out.place } },
 ]
 
 /** Whether most rows fill one of the two columns, and none both. */

@@ -70,10 +70,9 @@ const placesOf = (kind: MoneyKind, columns: MoneyColumn[]): number[] =>
 function choicesOf(columns: MoneyColumn[], sample: Sample): ColumnChoice[] {
   const { headings, rows } = sample
   const wordy = [...headings].filter(([, heading]) => !isOtherKind(heading))
-  const kinds = wordy.filter(([, heading]) => textKind(heading) === 'other')
   return columnChoices(columns, sideColumn(wordy, rows))
     .map((choice) => (isInSeveralCurrencies(choice, sample) ? { ...choice, rank: choice.rank + 2 } : choice))
-    .flatMap((choice) => directedByWords(choice, wordy, kinds, sample))
+    .flatMap((choice) => directedByWords(choice, wordy, sample))
     .sort((one, other) => one.rank - other.rank)
 }
 
@@ -97,14 +96,13 @@ const withAnyFee = (found: MoneyPlaces, columns: MoneyColumn[]): ColumnChoice[] 
   return [found, ...others.map(({ place }) => ({ ...found, fee: place }))].map((places) => ({
     places,
     rank: 0,
-    hasDirection: true,
   }))
 }
 
-/** The choices that leave the direction open, with that in which a balance has changed. */
+/** The single columns, with the direction in which a balance has changed. */
 const directedByBalance = (choices: ColumnChoice[], balances: number[]): ColumnChoice[] =>
   choices
-    .filter(({ places, hasDirection }) => !hasDirection && places.amount !== undefined)
+    .filter(({ places }) => places.amount !== undefined)
     .flatMap((choice) =>
       balances.map((balance) => ({ ...choice, places: { ...choice.places, direction: balance, balance } })),
     )
@@ -115,32 +113,23 @@ function isInSeveralCurrencies({ places: { amount } }: ColumnChoice, { headings,
   return currency !== null && isMixed(currency, rows)
 }
 
-type Heading = [place: number, heading: string]
-
-/**
- * The columns as they are, or read the other way round if the words in another one say so. `kinds` are the columns with
- * kinds of movements: where only these say so, a balance may still prove the contrary.
- */
-function directedByWords(choice: ColumnChoice, wordy: Heading[], kinds: Heading[], sample: Sample): ColumnChoice[] {
+/** The columns as they are, or read the other way round if the words in another one say so. */
+function directedByWords(
+  choice: ColumnChoice,
+  wordy: [place: number, heading: string][],
+  sample: Sample,
+): ColumnChoice[] {
   const { places } = choice
-  const { rows } = sample
   if (typeof places.direction === 'number') return [choice]
-  const read = amountsIn(rows, { ...NOWHERE, ...places }, sample)
-  const turning = (columns: Heading[], areKinds: boolean) =>
-    columns.find(([place]) =>
-      areTurned(
-        read,
-        rows.map((cells) => cells[place] ?? ''),
-        areKinds,
-      ),
-    )?.[0]
-  const turned = (direction: number): ColumnChoice =>
-    places.amount === undefined ? swapped(choice) : { ...choice, places: { ...places, direction }, hasDirection: true }
-
-  const thanks = turning(wordy, false)
-  if (thanks !== undefined) return [turned(thanks)]
-  const kind = turning(kinds, true)
-  return kind === undefined ? [choice] : [turned(kind), choice]
+  const read = amountsIn(sample.rows, { ...NOWHERE, ...places }, sample)
+  const textsOf = (place: number) => sample.rows.map((cells) => cells[place] ?? '')
+  const namesKinds = (heading: string) => textKind(heading) === 'other'
+  const telling = wordy.find(([place, heading]) => areTurned(read, textsOf(place), namesKinds(heading)))
+  if (!telling) return [choice]
+  const [direction, heading] = telling
+  const turned = places.amount === undefined ? swapped(choice) : { ...choice, places: { ...places, direction } }
+  // Where only the kinds of movements say so, a balance may still prove the contrary.
+  return namesKinds(heading) ? [turned, choice] : [turned]
 }
 
 /**
