@@ -32,14 +32,14 @@ export function existingBankLink(db: Books, linkId: number): BankLinkRow {
   return link
 }
 
-/** All links, their number, and when a feed was last fetched; '' where none was. */
-export function feedStatus(db: Books) {
-  const links = listLinks(db)
-  return { linked: links.length, links, lastSync: latestSync(links) }
-}
+export const feedStatus = (db: Books) => statusOf(listLinks(db))
 
-export const latestSync = (links: { last_sync: string | null }[]): string =>
-  links.reduce((latest, { last_sync: time }) => (time && time > latest ? time : latest), '')
+/** All links, their number, and when a feed was last fetched; '' where none was. */
+export const statusOf = <Link extends { last_sync: string | null }>(links: Link[]) => ({
+  linked: links.length,
+  links,
+  lastSync: links.reduce((latest, { last_sync: time }) => (time && time > latest ? time : latest), ''),
+})
 
 export interface NewBankLink {
   itemId: string

@@ -3,7 +3,7 @@ import { textOf } from '../input'
 import { type AccountRow, ArchivedAccount, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { accountFor } from '../ledger/own-accounts'
-import { latestSync } from './bank-links'
+import { statusOf } from './bank-links'
 import { clearingFor, ownerOf } from './clearing-accounts'
 
 export interface CardLinkRow {
@@ -35,10 +35,7 @@ export const listCardLinks = (db: Books): ListedCardLink[] =>
      WHERE feeds = 1 ORDER BY l.processor`,
   )
 
-export function cardStatus(db: Books) {
-  const links = listCardLinks(db)
-  return { linked: links.length, links, lastSync: latestSync(links) }
-}
+export const cardStatus = (db: Books) => statusOf(listCardLinks(db))
 
 export function existingCardLink(db: Books, linkId: number): CardLinkRow {
   const link = row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE id = ? AND feeds = 1', linkId)

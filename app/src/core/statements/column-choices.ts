@@ -34,7 +34,7 @@ const isBeforeTax = (net: MoneyColumn, columns: MoneyColumn[]): boolean =>
 
 /**
  * Names the neighbour of a single column for money out or in, if the rows fill now the one and now the other: "Payment"
- * is money out beside "Deposit", and money in beside "Charge". Without one, an "Inflow" with a minus is the amount.
+ * is money out beside "Deposit", and money in beside "Charge".
  */
 export function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
   const [single, another] = columns.filter(({ kind }) => kind === 'debit' || kind === 'credit')
@@ -47,10 +47,8 @@ export function withPartner(columns: MoneyColumn[]): MoneyColumn[] {
       Math.abs(column.place - single.place) === 1 &&
       areFilledInTurn(single, column),
   )
-  const named = (one: MoneyColumn, kind: MoneyColumn['kind']) =>
-    columns.map((column) => (column === one ? { ...column, kind } : column))
-  if (partner) return named(partner, single.kind === 'debit' ? 'credit' : 'debit')
-  return single.kind === 'credit' && single.isSigned ? named(single, 'amount') : columns
+  const kind = single.kind === 'debit' ? 'credit' : 'debit'
+  return columns.map((column) => (column === partner ? { ...column, kind } : column))
 }
 
 /** The rank of a column by its heading, or of two columns with money out in one and money in in the other. */
@@ -59,9 +57,8 @@ const RANKS = {
   amount: 1,
   pair: 3,
   doubtfulPair: 4.6,
-  fullPair: 4.9,
   unnamed: 5,
-  unnamedPair: 6,
+  unnamedPair: 4.9,
   beside: 8,
   halfEmptyPair: 9,
 }
@@ -125,7 +122,7 @@ function unnamedPairs(columns: MoneyColumn[]): ColumnChoice[] {
     })
     if (!second) return []
     const [out, into] = second.isSigned && !first.isSigned ? [second, first] : [first, second]
-    return eitherOrder(out, into, first.share + second.share > 0.99 ? RANKS.fullPair : RANKS.unnamedPair)
+    return eitherOrder(out, into, RANKS.unnamedPair)
   })
 }
 
