@@ -63,6 +63,9 @@ export const tables: Tables = {
       amount_cents: 'INTEGER NOT NULL',
       row_sha256: 'TEXT NOT NULL UNIQUE',
       status: "TEXT NOT NULL DEFAULT 'new' CHECK (status IN ('new', 'posted', 'ignored'))",
+      /** Only older versions kept a suggestion: it is worked out when the row is listed. */
+      suggested_account_id: 'INTEGER REFERENCES accounts (id)',
+      suggestion_reason: "TEXT NOT NULL DEFAULT ''",
       /** The entry that the row became or, for a row that was set aside, the one that already has its money. */
       entry_id: 'INTEGER REFERENCES journal_entries (id)',
       /** Why the row was set aside. */
