@@ -410,6 +410,13 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     [/^This may be 3 times the 150.00 of Ann Lee, Ben Hill, Cay Moss or 1 other/],
   ],
   [
+    'payments of which several come to what was banked, in words that only this bank has',
+    () => [9840, 9840, 18_450].map((amount, n) => paid(`Customer ${n}`, amount, '2026-03-08', '1100')),
+    'LODGEMENT',
+    28_290,
+    [/^This may be the payment of Customer 0 .+ no payment is banked/],
+  ],
+  [
     'the only one of a name, who has paid a bit less',
     () => invoiceFor('Marie Lambert', 149_900),
     'LAMBERT FAHRRAD',

@@ -43,17 +43,18 @@ export function sumsAmong(
     const named = [...parties, ...numbered.map(({ party }) => party)].flatMap((party) => ofParty.get(party) ?? [])
     const theirs = ofAll && !parties.length ? groups : named.map(({ own }) => own)
     const able = new Set([forBoth, ...allOf(row), ...theirs, ...(ofTotal.get(row.amount) ?? [])])
-    return [...able].flatMap((own) => sumFor(row, own))
+    const isThatWay = ({ amount }: Counterpart) => amount > 0 === row.amount > 0
+    return [...able].flatMap((own) => sumFor(row, own.filter(isThatWay)))
   }
 }
 
-/** Those of some things that came together as a row, if it is clear which. */
-export function sumFor(row: Movement, own: Counterpart[]): Counterpart[] {
+/** Those of some things that came together as a row. Where that is not clear, `ofAll` gives each that may have a part in it. */
+export function sumFor(row: Movement, own: Counterpart[], ofAll = false): Counterpart[] {
   const left = own.filter(isLeft)
   // Mostly nothing comes to the sum, which is seen sooner than how likely each thing is.
   if (left.length <= TRIED_MAX && !slipOf(left, Math.abs(row.amount), centsIn(row))) return []
   const able = left.filter((thing) => oddsOf(thing, row) >= MAY_BE)
-  return together(able, row).filter(({ parts }) => parts)
+  return together(able, row).filter(({ parts }) => ofAll || parts)
 }
 
 /** Tells how much of a movement a thing is. What goes the other way, such as a refund, is taken off. */
