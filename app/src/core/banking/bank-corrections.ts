@@ -5,7 +5,7 @@
 import { type Books, change, row as oneRow, rows, update } from '../ledger/books'
 import type { StatementRow } from '../statements/rows'
 import type { BankLinkRow } from './bank-links'
-import { type BankRow, hasSeveralEntries, isFromFeed, lastBankRow, WITHDRAWN } from './bank-rows'
+import { type BankRow, isBooked, isFromFeed, lastBankRow, WITHDRAWN } from './bank-rows'
 import { ignoreBankRow, waitAgain } from './deciding'
 import { plain } from './matching/said'
 
@@ -51,7 +51,7 @@ const rowsNumbered = (db: Books, accountId: number, numbers: string[]): Followed
   rows(
     db,
     `SELECT r.*, (SELECT IFNULL(SUM(amount_cents), 0) FROM bank_rows WHERE corrects_row_id = r.id) AS correctedCents,
-       r.entry_id IS NOT NULL OR ${hasSeveralEntries('r')} AS isInBooks
+       (SELECT ${isBooked('own')} FROM bank_rows own WHERE own.id = IFNULL(r.same_row_id, r.id)) AS isInBooks
      FROM json_each(?) CROSS JOIN bank_rows r ON reference = value AND reference <> ''
        CROSS JOIN import_batches b ON b.id = r.batch_id
      WHERE r.account_id = ? AND ${isFromFeed('b')} ORDER BY r.txn_date, r.id`,
