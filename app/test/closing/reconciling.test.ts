@@ -712,6 +712,15 @@ test('what no statement shows in time is asked about, but neither a cheque nor a
   expect(asked()).toEqual([])
 })
 
+test('a transfer that only the other account has shown is asked about', () => {
+  const entryIds = [4000, 3000].map((cents) => post(db, '2026-02-02', ['1010', '1000'], cents, { memo: 'To the till' }))
+  const id = finishWith([], [['2026-03-31', 'CHARGES', -300]])
+  const both = { date: '2026-02-02', description: 'PAID IN', amount: 7000, reference: '' }
+  commitImport(db, { accountId: idOf('1010'), rows: [both], sourceName: 'other.csv', fileSha: 'f1' })
+  ignoreBankRow(db, { rowId: 2, entryIds })
+  expect(askedAbout()).toMatchObject(entryIds.map((entryId) => ({ reconciliationId: id, entries: [{ entryId }] })))
+})
+
 test.each([
   ['a till', '1010'],
   ['hand, to be banked', '1100'],

@@ -3,6 +3,7 @@ import { addDays } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/pay/paid-out'
+import { tellsOf } from '../bank-rows'
 import { collectedFor } from './adding-up'
 import type { Counterpart } from './counterparts'
 import { asThing, BOOKED, type Booked, isStanding, owedSince } from './entries'
@@ -27,10 +28,8 @@ export const movedBy = (db: Books, which: string, values: NamedValues): Moved[] 
   rows(
     db,
     `SELECT ${BOOKED}, ${SUMS}, group_concat(l.memo, ' ') AS reference, a.type AS accountType,
-       IFNULL(
-         (SELECT MIN(txn_date) FROM bank_rows WHERE entry_id = e.id AND account_id = a.id AND same_row_id IS NULL),
-         (SELECT MIN(txn_date) FROM bank_rows r JOIN matched_entries m ON m.row_id = r.id WHERE m.entry_id = e.id)
-       ) AS shownOn,
+       (SELECT MIN(txn_date) FROM bank_rows r
+        WHERE ${tellsOf('r', 'e.id')} AND +account_id = a.id AND same_row_id IS NULL) AS shownOn,
        EXISTS (SELECT 1 FROM kept_entries WHERE entry_id = e.id) AS isKept
      ${linesOf(which)} ORDER BY e.id, MIN(l.id)`,
     values,
