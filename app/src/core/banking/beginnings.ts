@@ -5,6 +5,7 @@ import { type Books, row, rows, value } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
 import { openedOn } from '../ledger/opening-balances'
 import { isReversed } from '../ledger/replacements'
+import { isMatchedOn } from './bank-rows'
 import { SHOWN_DAYS } from './matching/judge'
 
 /** What a statement says that an account had at the end of the day before its first movement. */
@@ -167,12 +168,7 @@ const hadByThen = (db: Books, told: ToldBeginning): number =>
            WHERE account_id = @account_id AND dated <= @began_on AND dated > DATE(@began_on, '${CHECK_HOLDS}')) l
        JOIN journal_entries e ON e.id = entry_id
      WHERE reverses_id IS NULL AND NOT ${isReversed('e')} AND (
-       ${isUnderWay('@told_through')} OR EXISTS (
-         SELECT 1 FROM bank_rows WHERE entry_id = e.id AND account_id = @account_id
-         UNION ALL
-         SELECT 1 FROM matched_entries m JOIN bank_rows r ON r.id = row_id
-         WHERE m.entry_id = e.id AND account_id = @account_id
-         UNION ALL
+       ${isUnderWay('@told_through')} OR ${isMatchedOn('e.id', '@account_id')} OR EXISTS (
          SELECT 1 FROM bank_rows
          WHERE account_id = @account_id AND amount_cents = cents AND status = 'new' AND ${isUnderWay('txn_date')}))`,
     { ...told },
