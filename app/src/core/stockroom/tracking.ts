@@ -54,9 +54,13 @@ export function untrackItem(db: Books, { itemCode }: { itemCode: string }): true
   return true
 }
 
-/** Ends the present way of costing behind the last goods that have left, if any have since it began. */
+/**
+ * Ends the present way of costing behind the last goods that had left by the end of any month, if any have since it began. What a
+ * count had lost while its bill stood is among them: those months keep their costs, though the bill is void since.
+ */
 function endPeriod(db: Books, item_id: number): void {
-  const last = stepsOf(movesBetween(db, item_id, FIRST_DATE, LAST_DATE)).findLast(({ does }) => does === 'take')
+  const moves = movesBetween(db, item_id, FIRST_DATE, LAST_DATE, '(receipt_id IS NULL OR qty_milli < 0)')
+  const last = stepsOf(moves).findLast(({ does }) => does === 'take')
   const before = earlierPeriods(db, item_id).at(-1)
   if (!last || (before && isWithin(before, last.move.moved_on, last.place))) return
   insert(db, 'earlier_cost_methods', { item_id, method: costMethodOf(db, item_id), last_move_id: last.place })
