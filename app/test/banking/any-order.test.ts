@@ -162,8 +162,9 @@ const STEPS: Record<string, (world: World) => unknown> = {
     const parts = found
       .flatMap((known) => known?.parts ?? [])
       .map((part) => ({ ...part, amount: part.amount * (part.kind === 'entry' ? 1 : share) }))
-    const rest = row.amount_cents - sumOf(parts, ({ amount }) => amount)
-    const others = rest ? [{ accountCode: row.amount_cents > 0 ? '4000' : '6600', amount: rest }] : []
+    const kept = found.flatMap((known) => known?.others ?? [])
+    const rest = row.amount_cents - sumOf([...parts, ...kept], ({ amount }) => amount)
+    const others = rest ? [...kept, { accountCode: row.amount_cents > 0 ? '4000' : '6600', amount: rest }] : kept
     const seen = { rowId, date: by.pick([null, row.postOn]), parts, others }
     // Somebody else may press the same button later, on a screen that still shows what has changed since.
     const said = by.pick([seen, seen, world.seen ?? seen])

@@ -12,6 +12,7 @@ import { checkEntry, type EntryDraft, entriesLike } from '../ledger/warnings'
 import { depositCheck } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { besides, namedFirst, payoutsFor, perhapsOpening, type Weighed, weighed } from './belonging/belonging'
+import { mayGoBack } from './booked-twice/paid-ahead'
 import { labelOf } from './clearing-accounts'
 import { earnedEarlier } from './first-payout'
 import { interestIn } from './interest'
@@ -55,6 +56,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, isPart }: Posting)
   const likely = [
     isPart ? null : bankedFromTill(db, row, category, known, perhaps),
     isNewMoney && !isDeposit && !others.length ? (paidAgain(db, row, known) ?? notOwed(db, row)) : null,
+    isNewMoney ? goesBack(db, known) : null,
     isPart ? null : withInterest(row, category, known),
     mayBePayout(db, row, categoryCode) ??
       paidOnLinks(db, row) ??
@@ -203,6 +205,15 @@ function notOwed(db: Books, row: BankRow): string | null {
   return isAhead(row.description)
     ? `This seems to be paid ahead. Posted here, it counts as earned today. Choose ${depositsOf(db)} instead: then it is earned with its invoice.`
     : null
+}
+
+/** Asks about money that goes back to whoever has paid it ahead. It was never earned. */
+function goesBack(db: Books, { row }: Weighed): string | null {
+  const deposit = mayGoBack(db, row)
+  return (
+    deposit &&
+    `“${deposit.description}” of ${deposit.date} was paid ahead. If this gives it back, choose ${depositsOf(db)} instead.`
+  )
 }
 
 function depositsOf(db: Books): string {
