@@ -703,6 +703,23 @@ test.each([
   expect(await call('import:check', { rowId: 4, categoryCode: '4000' })).toEqual([])
 })
 
+test('a mother pays ahead for two children, and each invoice finds what was said to be for it', async () => {
+  const told = 'Anzahlung Lager Kowalski · Sabine Hoffmann'
+  const ids = [await call('customers:create', { name: 'Lena Kowalski' })]
+  ids.push(await call('customers:create', { name: 'Tim Kowalski' }))
+  await bring(['2026-03-16', told, 5_000, null], ['2026-03-16', `${told} 2`, 5_000, null])
+  for (const [at, typed] of ['lena', 'tim'].entries()) {
+    const [known] = await call<object[]>('import:find', { rowId: at + 1, typed })
+    await call('import:record', { rowId: at + 1, ...known, was: { open: [] } })
+  }
+  for (const [at, id] of ids.entries()) {
+    const found = await invoiced(id, 12_000)
+    expect(found).toMatchObject([{ earlier: [{ entryId: at === 0 ? 1 : 2 }], pays: { aheadCents: 5_000 } }])
+    await unite(found[0] as BookedTwice)
+  }
+  expect(['4000', '1200', '2400'].map(balanceOf)).toEqual([-24_000, 14_000, 0])
+})
+
 /** A row of which the person is asked whether it pays a deposit back, and says so. */
 async function goesBack(rowId: number): Promise<void> {
   const asked = await call('import:check', { rowId, categoryCode: '4000' })

@@ -41,9 +41,13 @@ export function suggestionsFor(db: Books, statementAccountId: number): (told: Ro
   const fees = feesOf(db, statementAccountId)
   const deposits = accountIfAny(db, 'customerDeposits')
   const ahead = deposits && { account: deposits, reason: 'Seems to be paid ahead, so it is earned with its invoice' }
-  const coded = codedBefore(db, statementAccountId)
+  // Who has paid ahead once pays what they owe the next time.
+  const isHabit = ({ id }: CodedLine) => id !== deposits?.id
+  const coded = codedBefore(db, statementAccountId).filter(isHabit)
   // Statements repeat the same few descriptions, so only the newest choice for each is compared, and each is looked up once.
-  const chosen = [...groupedBy(chosenBefore(db, statementAccountId), ({ memo }) => memo).values()].map(([last]) => last)
+  const chosen = [...groupedBy(chosenBefore(db, statementAccountId).filter(isHabit), ({ memo }) => memo).values()].map(
+    ([last]) => last,
+  )
   const byWhole = remembering((words) => suggest(coded, chosen, words))
   // One example is not enough here: many rows are a "Card payment", among other things.
   const byText = remembering((words) => suggest(coded, [], words))

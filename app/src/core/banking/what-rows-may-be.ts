@@ -62,8 +62,10 @@ function paidAheadBy(db: Books, row: Movement, { owed }: Weighed['money']): Know
       : back
         ? [back.text?.parties[0] ?? back.description]
         : []
-  const others = [{ accountCode: deposits.code, amount }]
-  return named.map((name) => ({ name, day, amount, state: 'ahead', parts: [], others }))
+  return named.map((name) => {
+    const others = [{ accountCode: deposits.code, amount, description: name }]
+    return { name, day, amount, state: 'ahead', parts: [], others }
+  })
 }
 
 /** A loan that is paid back with interest, where the bank names that. The person says which loan. */

@@ -43,17 +43,25 @@ export function paidAhead(db: Books, which: string, values: NamedValues): PaidBe
   })
 }
 
-/** What was paid ahead, and what has gone back of that, below 0. Of a row with several accounts, it is only that part. */
+/**
+ * What was paid ahead, and what has gone back of that, below 0. Of a row with several accounts, it is only that part. Where somebody
+ * has said whose it is, the part has their name.
+ */
 function depositsOn(db: Books, accountId: number): (Moved & { text: Text })[] {
-  const held = rows<{ id: number; cents: number }>(
+  const held = rows<{ id: number; amount: number; whose: string }>(
     db,
-    'SELECT entry_id AS id, SUM(credit_cents - debit_cents) AS cents FROM journal_lines WHERE account_id = ? GROUP BY entry_id',
+    `SELECT entry_id AS id, SUM(credit_cents - debit_cents) AS amount, group_concat(memo, ' ') AS whose
+     FROM journal_lines WHERE account_id = ? GROUP BY entry_id`,
     accountId,
   )
-  const centsOf = new Map(held.map(({ id, cents }) => [id, cents]))
-  const moved = movedBy(db, 'e.id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify([...centsOf.keys()]) })
-  readTexts(db, moved, true)
-  return moved.map((each) => ({ ...each, text: each.text ?? UNREAD, amount: centsOf.get(each.id) ?? 0 }))
+  const parts = new Map(held.map((part) => [part.id, part]))
+  const moved = movedBy(db, 'e.id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify([...parts.keys()]) })
+  const deposits = moved.map((each) => {
+    const { amount, whose } = parts.get(each.id) ?? { amount: 0, whose: '' }
+    return { ...each, amount, reference: `${each.reference} ${whose}`, text: UNREAD }
+  })
+  readTexts(db, deposits, true)
+  return deposits
 }
 
 /** What is left of some deposits, of which the invoices of these customers may have used a part. */
