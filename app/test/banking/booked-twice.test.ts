@@ -670,6 +670,8 @@ test('a deposit is earned with the invoices that use it, in whatever words it ca
     { pays: { id: 2, aheadCents: 30_000 } },
     { pays: { id: 3, aheadCents: 10_000 } },
   ])
+  await call('invoices:void', { id: 3, reason: 'Typed twice' })
+  expect(await call('entries:twice', { through: '2026-05-31' })).toMatchObject([{ pays: { id: 2 } }])
 })
 
 test('whoever has paid more than their later invoice comes to gets the rest back', async () => {

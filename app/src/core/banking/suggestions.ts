@@ -43,11 +43,12 @@ export function suggestionsFor(db: Books, statementAccountId: number): (told: Ro
   const ahead = deposits && { account: deposits, reason: 'Seems to be paid ahead, so it is earned with its invoice' }
   // Who has paid ahead once pays what they owe the next time.
   const isHabit = ({ id }: CodedLine) => id !== deposits?.id
-  const coded = codedBefore(db, statementAccountId).filter(isHabit)
   // Statements repeat the same few descriptions, so only the newest choice for each is compared, and each is looked up once.
-  const chosen = [...groupedBy(chosenBefore(db, statementAccountId).filter(isHabit), ({ memo }) => memo).values()].map(
-    ([last]) => last,
-  )
+  const before = groupedBy(chosenBefore(db, statementAccountId).filter(isHabit), ({ memo }) => memo)
+  const newest = [...before.values()].map(([last]) => last)
+  const chosen = newest.filter(({ isSplit }) => !isSplit)
+  const split = new Set(newest.flatMap(({ memo, isSplit }) => (isSplit ? memo : [])))
+  const coded = codedBefore(db, statementAccountId).filter((line) => isHabit(line) && !split.has(line.memo))
   const byWhole = remembering((words) => suggest(coded, chosen, words))
   // One example is not enough here: many rows are a "Card payment", among other things.
   const byText = remembering((words) => suggest(coded, [], words))
@@ -93,16 +94,22 @@ const codedBefore = (db: Books, statementAccountId: number): CodedLine[] =>
     LINES_READ,
   )
 
+interface Chosen extends CodedLine {
+  /** Whether the row went to several accounts. That tells nothing of the next one, and nor does what was chosen before it. */
+  isSplit: 0 | 1
+}
+
 /** What somebody has chosen for earlier rows of the account, the newest first. */
-const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
+const chosenBefore = (db: Books, statementAccountId: number): Chosen[] =>
   comparable(
     db,
-    `SELECT a.id, a.code, a.name, r.description AS memo
-     FROM bank_rows r CROSS JOIN journal_lines l ON l.entry_id = r.entry_id CROSS JOIN accounts a ON a.id = l.account_id
-     WHERE r.status = 'posted' AND r.account_id = ? AND a.id <> r.account_id AND a.archived_at IS NULL
-       AND r.reference NOT LIKE '%:fee'
+    `SELECT a.id, a.code, a.name, r.description AS memo, COUNT(*) > 1 AS isSplit
+     FROM bank_rows r CROSS JOIN journal_entries e ON e.id = r.entry_id CROSS JOIN journal_lines l ON l.entry_id = e.id
+       CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE r.status IN ('posted', 'ignored') AND e.source = 'import' AND r.account_id = ? AND a.id <> r.account_id
+       AND a.archived_at IS NULL AND r.reference NOT LIKE '%:fee'
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = r.entry_id)
-     ORDER BY r.txn_date DESC, r.id DESC LIMIT ?`,
+     GROUP BY r.id ORDER BY r.txn_date DESC, r.id DESC LIMIT ?`,
     statementAccountId,
     CHOICES_READ,
   )
@@ -110,8 +117,8 @@ const chosenBefore = (db: Books, statementAccountId: number): CodedLine[] =>
 /**
  * The lines that a query finds, with their memos as they are compared, and without those too short to tell anything.
  */
-const comparable = (db: Books, sql: string, ...values: number[]): CodedLine[] =>
-  rows<CodedLine>(db, sql, ...values)
+const comparable = <Line extends CodedLine>(db: Books, sql: string, ...values: number[]): Line[] =>
+  rows<Line>(db, sql, ...values)
     .map((line) => ({ ...line, memo: comparedWords(line.memo) }))
     .filter(({ memo }) => isTelling(memo))
 

@@ -27,7 +27,12 @@ export const isLeftOver = ({ reference }: Pick<Movement, 'reference'>): boolean 
 
 /** Whether customers may have paid on links by a day, and Stripe was not asked about it since. */
 export const mayBePaidOnLinks = (db: Books, day: string): boolean =>
-  value(db, "SELECT 1 FROM pay_links WHERE state = 'live' AND date(created_at) <= ? LIMIT 1", day) !== null
+  value(
+    db,
+    `SELECT 1 FROM pay_links l JOIN invoices i ON i.id = invoice_id
+     WHERE state = 'live' AND issue_date <= @day AND asked_at <= @day LIMIT 1`,
+    { day },
+  ) !== null
 
 /** The number of the invoice on whose link a charge was paid, if that is recorded. */
 export const invoicePaidBy = (db: Books, charge: string): string | null =>
