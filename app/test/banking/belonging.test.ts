@@ -334,6 +334,14 @@ const EVERYDAY: Record<string, { has: () => unknown; told: Told[]; is: string[] 
     told: [['2026-03-10', 'UNPAID CHEQUE 000482', -7200]],
     is: ['the payment of Edith Cole on invoice 1001, which came back'],
   },
+  'what the bank takes back pays no bill that it does not name': {
+    has: () => [billOf('Pennine Cycles', 36_000), billOf('Returns Depot', 4000)],
+    told: [
+      ['2026-03-10', 'CHQ UNPAID CHEQUE 000511', -36_000],
+      ['2026-03-11', 'RETURNS DEPOT LEEDS', -4000],
+    ],
+    is: ['', 'the bill of Returns Depot'],
+  },
   'cash that was brought is what waits to be banked, and not the equal dues of others': {
     has: () => {
       for (let n = 0; n < 30; n++) invoiceFor(`Member ${n}`, 15_000)

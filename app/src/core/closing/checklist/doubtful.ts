@@ -54,7 +54,8 @@ export const DOUBTFUL = {
       }),
     one: 'A card payout did not reach the books',
     more: 'card payouts did not reach the books',
-    detail: 'The money is still on its clearing account. Post its row from the bank to that account.',
+    detail:
+      'The money is still on its clearing account. Post its row from the bank to that account or, if it went to another, correct that entry in the journal.',
     screen: 'banking',
   },
   overdrawn_cards: {
