@@ -1,5 +1,6 @@
 /** The operations of credit notes, deposits, statements, sales tax and printed pages. */
 import { mayAlso } from '../core/access/users'
+import { whoPaidAhead } from '../core/banking/booked-twice/paid-ahead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
@@ -61,6 +62,7 @@ export const salesDocuments = {
   }),
   'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
   'deposits:check': onBooks(depositCheck),
+  'deposits:ahead': onBooks(whoPaidAhead),
 
   'statements:one': onBooks(customerStatement),
   'statements:run': besideBooks('statementRun'),

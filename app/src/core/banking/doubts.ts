@@ -209,11 +209,9 @@ function notOwed(db: Books, row: BankRow): string | null {
 
 /** Asks about money that goes back to whoever has paid it ahead. It was never earned. */
 function goesBack(db: Books, { row }: Weighed): string | null {
-  const deposit = mayGoBack(db, row)
-  return (
-    deposit &&
-    `“${deposit.description}” of ${deposit.date} was paid ahead. If this gives it back, choose ${depositsOf(db)} instead.`
-  )
+  const { deposit } = mayGoBack(db, row) ?? {}
+  if (!deposit) return null
+  return `“${deposit.description}” of ${deposit.date} was paid ahead. If this gives it back, choose ${depositsOf(db)} instead.`
 }
 
 function depositsOf(db: Books): string {

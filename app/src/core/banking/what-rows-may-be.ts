@@ -55,13 +55,10 @@ function paidAheadBy(db: Books, row: Movement, { owed }: Weighed['money']): Know
   const { amount, accountType, date: day, text } = row
   const deposits = accountIfAny(db, 'customerDeposits')
   if (!deposits || accountType !== 'asset') return []
-  const back = mayGoBack(db, row)
   const named =
     amount > 0
       ? (text?.parties.filter((name) => !owed.some(({ party }) => party === name)) ?? [])
-      : back
-        ? [back.text?.parties[0] ?? back.description]
-        : []
+      : [mayGoBack(db, row)?.name ?? []].flat()
   return named.map((name) => {
     const others = [{ accountCode: deposits.code, amount, description: name }]
     return { name, day, amount, state: 'ahead', parts: [], others }

@@ -3,6 +3,7 @@
  * theirs, so it is earned only with the invoice, whatever has been closed by then. Until then it may also go back to them.
  */
 import { checkMayAlso } from '../../access/users'
+import { groupedBy } from '../../grouping'
 import { type Books, type NamedValues, rows, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { firstOpenDay } from '../../ledger/open-period'
@@ -43,16 +44,21 @@ export function paidAhead(db: Books, which: string, values: NamedValues): PaidBe
   })
 }
 
+interface Deposit extends Moved {
+  text: Text
+}
+
 /**
- * What was paid ahead, and what has gone back of that, below 0. Of a row with several accounts, it is only that part. Where somebody
- * has said whose it is, the part has their name.
+ * What was paid ahead by a day, and what has gone back of that, below 0. Of a row with several accounts, it is only that part. Where
+ * somebody has said whose it is, the part has their name.
  */
-function depositsOn(db: Books, accountId: number): (Moved & { text: Text })[] {
+function depositsOn(db: Books, accountId: number, asOf = LAST_DATE): Deposit[] {
   const held = rows<{ id: number; amount: number; whose: string }>(
     db,
     `SELECT entry_id AS id, SUM(credit_cents - debit_cents) AS amount, group_concat(memo, ' ') AS whose
-     FROM journal_lines WHERE account_id = ? GROUP BY entry_id`,
+     FROM journal_lines WHERE account_id = ? AND dated <= ? GROUP BY entry_id`,
     accountId,
+    asOf,
   )
   const parts = new Map(held.map((part) => [part.id, part]))
   const moved = movedBy(db, 'e.id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify([...parts.keys()]) })
@@ -64,40 +70,65 @@ function depositsOn(db: Books, accountId: number): (Moved & { text: Text })[] {
   return deposits
 }
 
-/** What is left of some deposits, of which the invoices of these customers may have used a part. */
-const leftOf = (db: Books, accountId: number, deposits: Moved[], customers: string[]): number =>
-  sumOf(deposits, ({ amount }) => amount) -
-  (value<number>(
+/** What is left of some deposits by a day, of which the invoices of these customers may have used a part. */
+function leftOf(db: Books, accountId: number, deposits: Deposit[], customers: string[], asOf = LAST_DATE): number {
+  const used = value<number>(
     db,
     `SELECT SUM(amount_cents) FROM payments JOIN invoices i ON i.id = invoice_id JOIN customers c ON c.id = customer_id
-     WHERE deposit_account_id = ? AND voided = 0 AND name IN (SELECT value FROM json_each(?))`,
-    accountId,
-    JSON.stringify(customers),
-  ) ?? 0)
-
-/** What was paid ahead by somebody whom money that goes out names, if that is still theirs: then it may go back to them. */
-export function mayGoBack(db: Books, { amount, text = UNREAD }: Movement): Moved | null {
-  const account = amount < 0 ? accountIfAny(db, 'customerDeposits') : null
-  if (!account || -balanceThrough(db, account.id, LAST_DATE) < -amount) return null
-  const deposits = depositsOn(db, account.id).map((moved) => ({ moved, named: wordsShared(moved.text, text) }))
-  const [closest] = deposits
-    .filter(({ moved, named }) => moved.amount > 0 && named > 0)
-    .sort((one, other) => other.named - one.named)
-  if (!closest) return null
-  const own = deposits.filter(({ named }) => named >= closest.named).map(({ moved }) => moved)
-  const customers = [...new Set(own.flatMap((moved) => moved.text.parties))]
-  const left = leftOf(db, account.id, own, customers)
-  // A single word, such as a surname, may be that of anybody else.
-  return left === -amount || (left > -amount && closest.named >= SURELY) ? closest.moved : null
+     WHERE deposit_account_id = @accountId AND voided = 0 AND paid_date <= @asOf
+       AND name IN (SELECT value FROM json_each(@customers))`,
+    { accountId, asOf, customers: JSON.stringify(customers) },
+  )
+  return sumOf(deposits, ({ amount }) => amount) - (used ?? 0)
 }
 
-/** How many words that may name somebody are in both texts. */
-const wordsShared = (deposit: Text, { names }: Text): number =>
-  new Set(
-    [...deposit.names, ...deposit.parties.flatMap((name) => partyCalled(name).words)].filter((word) =>
-      names.includes(word),
-    ),
-  ).size
+/** The deposit that has most words of a text which may name somebody, and how many these are. */
+function closestTo({ names }: Text, deposits: Deposit[]): { deposit?: Deposit; shared: number } {
+  const [closest] = deposits
+    .filter(({ amount }) => amount > 0)
+    .map((deposit) => ({ deposit, shared: names.filter((word) => wordsOf(deposit).has(word)).length }))
+    .sort((one, other) => other.shared - one.shared)
+  return closest?.shared ? closest : { shared: 0 }
+}
+
+const wordsOf = ({ text }: Deposit): Set<string> =>
+  new Set([...text.names, ...text.parties.flatMap((name) => partyCalled(name).words)])
+
+/** Whose money waits by a day, and how much, with the deposits. Where the bank has not named one customer, they are called by its words. */
+function heldFor(db: Books, accountId: number, asOf?: string) {
+  const deposits = depositsOn(db, accountId, asOf)
+  const nameOf = ({ text: { parties }, description }: Deposit) => (parties.length === 1 && parties[0]) || description
+  // What has gone back belongs to whoever it names.
+  const whose = (each: Deposit) => nameOf((each.amount < 0 && closestTo(each.text, deposits).deposit) || each)
+  return [...groupedBy(deposits, whose)].map(([name, own]) => ({
+    name,
+    own,
+    amount: leftOf(db, accountId, own, [...new Set(own.flatMap(({ text }) => text.parties))], asOf),
+  }))
+}
+
+/** Who has paid ahead, and how much of it no invoice has used by a day. */
+export function whoPaidAhead(db: Books, { asOf }: { asOf?: string } = {}): { name: string; amount: number }[] {
+  const account = accountIfAny(db, 'customerDeposits')
+  const held = account ? heldFor(db, account.id, asOf) : []
+  return held.flatMap(({ name, amount }) => (amount ? { name, amount } : []))
+}
+
+/** What was paid ahead by somebody whom money that goes out names, if that is still theirs: then it may go back to them. */
+export function mayGoBack(db: Books, { amount, text = UNREAD }: Movement): { name: string; deposit: Moved } | null {
+  const account = amount < 0 ? accountIfAny(db, 'customerDeposits') : null
+  if (!account || -balanceThrough(db, account.id, LAST_DATE) < -amount) return null
+  const held = heldFor(db, account.id)
+  const { deposit, shared } = closestTo(
+    text,
+    held.flatMap((each) => (each.amount > 0 ? each.own : [])),
+  )
+  const theirs = deposit && held.find(({ own }) => own.includes(deposit))
+  if (!theirs) return null
+  // A single word, such as a surname, may be that of anybody else.
+  const isIt = theirs.amount === -amount || (theirs.amount > -amount && shared >= SURELY)
+  return isIt ? { name: theirs.name, deposit } : null
+}
 
 /** Pays an invoice from what was paid ahead. */
 export function payFromDeposits(db: Books, payment: Pick<PaymentInput, 'invoiceId' | 'date' | 'amount'>): void {
