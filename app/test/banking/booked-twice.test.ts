@@ -620,7 +620,7 @@ test.each(Object.entries(LATE))(
 
 test.each([
   ['J DE VRIES AANBETALING ORDER 17', 'Jan de Vries'],
-  ['R OKAFOR DEPOSIT BIKE', 'Ruth Okafor'],
+  ['R OKAFOR DEP BIKE', 'Ruth Okafor'],
   ['R OKAFOR BIKE', 'Ruth Okafor'],
 ])('what was paid ahead on an order is a part of the invoice that follows: %s', async (told, name) => {
   await bring(['2026-03-02', told, 20_000, '4000'], ['2026-04-02', `${told} 2`, 10_000, '4000'])
@@ -746,6 +746,8 @@ test('a mother pays ahead for two children, and each invoice finds what was said
 
 /** A row of which the person is asked whether it pays a deposit back, and says so. */
 async function goesBack(rowId: number): Promise<void> {
+  const [row] = await call<{ suggested_code: string }[]>('import:rows', {})
+  expect(row).toMatchObject({ id: rowId, suggested_code: '2400' })
   const asked = await call('import:check', { rowId, categoryCode: '4000' })
   expect(asked).toEqual([expect.stringContaining('was paid ahead. If this gives it back, choose 2400')])
   const [known] = await call<object[]>('import:mayBe', { rowId })

@@ -12,7 +12,7 @@ import { checkEntry, type EntryDraft, entriesLike } from '../ledger/warnings'
 import { depositCheck } from '../sales/undeposited'
 import { type BankRow, existingBankRow } from './bank-rows'
 import { besides, namedFirst, payoutsFor, perhapsOpening, type Weighed, weighed } from './belonging/belonging'
-import { mayGoBack } from './booked-twice/paid-ahead'
+import { goingBack } from './booked-twice/paid-ahead'
 import { labelOf } from './clearing-accounts'
 import { earnedEarlier } from './first-payout'
 import { interestIn } from './interest'
@@ -56,7 +56,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, isPart }: Posting)
   const likely = [
     isPart ? null : bankedFromTill(db, row, category, known, perhaps),
     isNewMoney && !isDeposit && !others.length ? (paidAgain(db, row, known) ?? notOwed(db, row)) : null,
-    isNewMoney ? goesBack(db, known) : null,
+    isNewMoney && row.amount_cents < 0 ? goesBack(db, known) : null,
     isPart ? null : withInterest(row, category, known),
     mayBePayout(db, row, categoryCode) ??
       paidOnLinks(db, row) ??
@@ -209,7 +209,7 @@ function notOwed(db: Books, row: BankRow): string | null {
 
 /** Asks about money that goes back to whoever has paid it ahead. It was never earned. */
 function goesBack(db: Books, { row }: Weighed): string | null {
-  const { deposit } = mayGoBack(db, row) ?? {}
+  const { deposit } = goingBack(db)(row) ?? {}
   if (!deposit) return null
   return `“${deposit.description}” of ${deposit.date} was paid ahead. If this gives it back, choose ${depositsOf(db)} instead.`
 }

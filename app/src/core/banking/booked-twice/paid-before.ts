@@ -15,7 +15,7 @@ import { isNamed, MONTH_DAYS, oddsOf } from '../matching/judge'
 import type { Movement } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
 import { partyCalled } from '../matching/parties'
-import { type Moved, movedBy } from '../matching/payments'
+import { movedBy } from '../matching/payments'
 import { readTexts } from '../matching/texts'
 import { isAhead } from '../matching/ways'
 import { wordsIn } from '../matching/words'
@@ -29,11 +29,16 @@ export interface Unpaid {
   memo: string
 }
 
+/** An entry from the bank that may have paid a document, or a part of it. */
+export interface Paying extends Movement {
+  id: number
+}
+
 export interface PaidBefore {
   document: Unpaid
   /** What is still to be paid; cents, below 0 for a bill. */
   owed: number
-  payments: Group<Moved>
+  payments: Group<Paying>
   /** How much of it a customer's deposits can pay, if they were posted as that. */
   aheadCents?: number
 }

@@ -74,7 +74,12 @@ export interface Recorded {
   amount: number
 }
 
-export const recorded = ({ id, date, description: memo, amount }: Moved): Recorded => ({
+export const recorded = ({
+  id,
+  date,
+  description: memo,
+  amount,
+}: Pick<Moved, 'id' | 'date' | 'description' | 'amount'>): Recorded => ({
   entryId: id,
   date,
   memo,

@@ -35,7 +35,7 @@ export const isPaidOut = saying('payout|settlement|merchant')
 /** Whether it was paid before its invoice is written, as on an order. Behind somebody's name, a deposit is that. */
 export const isAhead = saying(
   'anzahlung|vorausz|vorkasse|acompte|arrhes|aanbetaling|vooruitbet|anticipo|acconto|caparra|zaliczk|záloh|förskott|forsku',
-  'ennakko|előleg|аванс|предоплат|προκαταβ|down ?payment|prepay|deposit (?:on|for)\\b|\\b[a-z] [a-z]+ deposit',
+  'ennakko|előleg|аванс|предоплат|προκαταβ|down ?payment|prepay|deposit (?:on|for)\\b|\\b[a-z] [a-z]+ dep(?:osit|\\b)',
 )
 
 const isPaidIn = saying('deposit|einzahl|paid in|storting|\\b(?:counters?|branch|checks|cheques|chèques)\\b')
