@@ -652,8 +652,10 @@ test('a deposit is earned with the invoices that use it, in whatever words it ca
   await call('import:record', { rowId: 1, ...known, was: { open: [] } })
   unlockThrough(api.db as Books, '2026-03-31')
   expect([deposits(), balanceOf('4000')]).toEqual([-100_000, 0])
+  // What went back was not known to be hers by then.
   const ahead = [
-    { name: 'Ruth Okafor', amount: 50_000 },
+    { name: 'Ruth Okafor', amount: 60_000 },
+    { name: 'R OKAFOR REFUND', amount: -10_000 },
     { name: 'A LEE BIKE', amount: 50_000 },
   ]
   expect(await call('deposits:ahead', {})).toEqual(expect.arrayContaining(ahead))
@@ -669,7 +671,7 @@ test('a deposit is earned with the invoices that use it, in whatever words it ca
   // The rest is somebody else's.
   expect(await invoiced(customerId, 10_000)).toEqual([])
 
-  await expect(call('entries:reverse', { id: 3 })).rejects.toThrow('since invoice 1002 has used it')
+  await expect(call('entries:reverse', { id: 3 })).rejects.toThrow('invoice 1002 has used it since')
   await call('invoices:voidPayment', { id: 2 })
   expect(await call('entries:twice', { through: '2026-05-31' })).toMatchObject([
     { pays: { id: 2, aheadCents: 30_000 } },
@@ -749,7 +751,7 @@ async function goesBack(rowId: number): Promise<void> {
   const [row] = await call<{ suggested_code: string }[]>('import:rows', {})
   expect(row).toMatchObject({ id: rowId, suggested_code: '2400' })
   const asked = await call('import:check', { rowId, categoryCode: '4000' })
-  expect(asked).toEqual([expect.stringContaining('was paid ahead. If this gives it back, choose 2400')])
+  expect(asked).toEqual([expect.stringContaining('If this gives it back, choose 2400')])
   const [known] = await call<object[]>('import:mayBe', { rowId })
   await call('import:record', { rowId, ...known, was: { open: [] } })
 }

@@ -209,9 +209,11 @@ function notOwed(db: Books, row: BankRow): string | null {
 
 /** Asks about money that goes back to whoever has paid it ahead. It was never earned. */
 function goesBack(db: Books, { row }: Weighed): string | null {
-  const { deposit } = goingBack(db)(row) ?? {}
-  if (!deposit) return null
-  return `“${deposit.description}” of ${deposit.date} was paid ahead. If this gives it back, choose ${depositsOf(db)} instead.`
+  const held = goingBack(db)(row)
+  return (
+    held &&
+    `You still have ${plainMoney(held.amount)} that was paid ahead: ${held.description}. If this gives it back, choose ${depositsOf(db)} instead.`
+  )
 }
 
 function depositsOf(db: Books): string {

@@ -87,8 +87,9 @@ function givenBack(db: Books): Map<number, Suggestion> | null {
   const whose = goingBack(db)
   return new Map(
     readRows(db).flatMap((row) => {
-      const { name } = whose(row) ?? {}
-      return name ? [[row.id, { account, reason: `Seems to go back to ${name}, who has paid it ahead` }] as const] : []
+      const held = whose(row)
+      const reason = `Seems to go back, since it was paid ahead: ${held?.description}`
+      return held ? [[row.id, { account, reason }] as const] : []
     }),
   )
 }

@@ -58,7 +58,7 @@ function paidAheadBy(db: Books, row: Movement, { owed }: Weighed['money']): Know
   const named =
     amount > 0
       ? (text?.parties.filter((name) => !owed.some(({ party }) => party === name)) ?? [])
-      : [goingBack(db)(row)?.name ?? []].flat()
+      : [goingBack(db)(row)?.description ?? []].flat()
   return named.map((name) => {
     const others = [{ accountCode: deposits.code, amount, description: name }]
     return { name, day, amount, state: 'ahead', parts: [], others }

@@ -49,7 +49,7 @@ export const uniteEntries = (db: Books, { entryId, earlierIds }: SameMoney): tru
     if (pays?.aheadCents) {
       // Both have to be there by then.
       const date = earlier.reduce((day, each) => laterOf(day, each.date), twice.date)
-      payFromDeposits(db, { invoiceId: pays.id, date, amount: pays.aheadCents })
+      payFromDeposits(db, { invoiceId: pays.id, date, amount: pays.aheadCents }, asked)
     } else if (pays) {
       for (const payment of earlier) recordAsPayment(db, payment, pays)
     } else {
