@@ -32,6 +32,7 @@ import { sumOf } from '../../src/core/ledger/money'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { OPENING_MEMO } from '../../src/core/ledger/opening-balances'
 import { accountFor } from '../../src/core/ledger/own-accounts'
+import { balanceThrough } from '../../src/core/ledger/totals'
 import { createPayRun } from '../../src/core/payroll/pay/pay-runs'
 import { addRunLine } from '../../src/core/payroll/pay/run-lines'
 import { postPayRun } from '../../src/core/payroll/pay/run-posting'
@@ -53,6 +54,7 @@ import { listInvoices } from '../../src/core/sales/invoices'
 import { memoOfOld } from '../../src/core/sales/old-numbers'
 import { recordPayment } from '../../src/core/sales/payments'
 import { newBooks, work } from '../books'
+import { post } from '../ledger/posting'
 
 let db: Books
 const engine = { requireCompany: () => ({ db, dir: '' }) } as Engine
@@ -1684,4 +1686,33 @@ test('who has paid twice is named beside all who owe as much', () => {
   // It is rather what they still owe.
   invoiceFor('Robert Lane', 15_000, '2026-03-10')
   expect(asked()).toEqual([expect.stringContaining('invoice 1006, Robert Lane')])
+})
+
+test('a payout has what was paid on an invoice or ahead at the counter, together with the takings of the day', () => {
+  accountFor(db, 'customerDeposits')
+  const cameIn = (date: string, memo: string, amount: number, code = '4000') =>
+    post(db, date, ['1000', code], amount, { memo })
+  const payout = (date: string, taken: number): Told => [date, 'REMISE CB 4471235', Math.round(taken * 0.985)]
+  const record = (rowId: number) => {
+    const [known] = whatMayBe(db, { rowId })
+    if (known) recordBankRow(db, { rowId, parts: known.parts, others: known.others })
+  }
+  const days = [26_000, 31_000, 28_400]
+  for (const [at, amount] of days.entries()) cameIn(`2026-03-0${at + 2}`, 'Takings', amount)
+  bring(days.map((amount, at) => payout(`2026-03-0${at + 3}`, amount)))
+  for (const rowId of [1, 2, 3]) record(rowId)
+
+  cameIn('2026-03-10', 'Takings', 26_210)
+  paid('Cabinet Mercier', 15_400, '2026-03-10', '1100')
+  cameIn('2026-03-12', 'Takings', 40_000)
+  cameIn('2026-03-12', 'Acompte Petit, par carte', 20_000, '2400')
+  bring([payout('2026-03-11', 41_610), payout('2026-03-13', 60_000)], { fileSha: 'f1' })
+  expect(rowsToReview(db).map(({ belongsTo }) => belongsTo?.name)).toEqual([
+    '2 payments of Takings and Cabinet Mercier on 2026-03-10, less 6.24',
+    '2 payments of Takings and Acompte Petit, par carte on 2026-03-12, less 9.00',
+  ])
+  for (const rowId of [4, 5]) record(rowId)
+  const kept = 85_400 - days.reduce((sum, each) => sum + Math.round(each * 0.985), 0) + 624 + 900
+  const balances = ['1100', '6100'].map((code) => balanceThrough(db, accountByCode(db, code)?.id ?? 0, '2026-12-31'))
+  expect(balances).toEqual([0, kept])
 })

@@ -110,6 +110,7 @@ test('what Stripe pays out for links counts once, whether they were checked or n
   commitImport(db, { accountId, rows: [payout], sourceName: 'october.csv', fileSha: 'f0' })
   const asked = () => doubtsAbout(db, { rowId: 1, categoryCode: '4000' })
   expect(asked()).toEqual([expect.stringContaining('press “Check Stripe” under “Money in” first')])
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '1150' })).toEqual([])
   const visit = account.visit(linkId, { feeCents: 320 })
   await checkPayments(db, {}, by)
   recordPayLink(db, { paymentId: 1 })

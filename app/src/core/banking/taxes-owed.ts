@@ -16,6 +16,7 @@ import { isReversed } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
 import type { BankRow } from './bank-rows'
 import { severalOf } from './matching/adding-up'
+import { isTaxOnWages } from './matching/ways'
 
 /** Some taxes are taken a few days before the pay day, and others a month after the quarter. */
 const DAYS_BEFORE = 7
@@ -175,10 +176,14 @@ function taxLines(db: Books, accountCode: string, payments: SettledTaxes['paymen
 }
 
 /** Asks about a payment that would count as an expense, or settle another debt, although such taxes are owed. */
-export function taxesOwed(db: Books, { txn_date, amount_cents }: BankRow, category: AccountRow | null): string | null {
+export function taxesOwed(
+  db: Books,
+  { txn_date, amount_cents, description }: BankRow,
+  category: AccountRow | null,
+): string | null {
   if (amount_cents >= 0 || (category?.type !== 'expense' && category?.type !== 'liability')) return null
   const days = { first: addDays(txn_date, -DAYS_AFTER) ?? '', last: addDays(txn_date, DAYS_BEFORE) ?? '' }
-  const isTax = category.id === accountIfAny(db, 'payrollTaxes')?.id
+  const isTax = category.id === accountIfAny(db, 'payrollTaxes')?.id || isTaxOnWages(description)
   const debts = owedBy(db, 'pay_date BETWEEN @first AND @last', days)
   const owed = debts.find((debt) => -amount_cents <= debt.left && (isTax || isAmong(debt, -amount_cents)))
   if (!owed || debts.some(({ accountId }) => accountId === category.id)) return null

@@ -51,7 +51,7 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
 }
 
 /** The customers whom a row names, and who owe nothing; or whoever gets back what they have paid ahead. */
-function paidAheadBy(db: Books, row: Movement, { owed }: Weighed['money']): Known[] {
+function paidAheadBy(db: Books, row: Movement, { owed }: Pick<Weighed['money'], 'owed'>): Known[] {
   const { amount, accountType, date: day, text } = row
   const deposits = accountIfAny(db, 'customerDeposits')
   if (!deposits || accountType !== 'asset') return []
@@ -110,7 +110,8 @@ export function findForRow(db: Books, { typed, ...asked }: Asked & { typed: stri
   const owed = money.owed.filter((thing) => things.includes(thing) && isOpenFor(thing, row))
   const isOnes = new Set(owed.map(({ party }) => party)).size === 1
   const nearest = things.sort((one, other) => apart(one) - apart(other))
-  const ahead = paidAheadBy(db, row, money).filter(({ name }) =>
+  // Whoever pays more than they owe says so with the rest.
+  const ahead = paidAheadBy(db, row, asked.amount == null ? money : { owed: [] }).filter(({ name }) =>
     words.every((word) => name.toLowerCase().includes(word)),
   )
   return [...knownAs(db, [...(isOnes ? together(owed, row) : []), ...nearest], row, money, FOUND_MAX), ...ahead]

@@ -277,7 +277,15 @@ async function answersTo(doubts: string[], row: Row, chosenCode: string): Promis
   const accounts = [SEVERAL_ACCOUNTS, ...accountsBeside(row, accountChoices(state.accounts, wayOf(row)))]
   const isNamed = ({ value, words }: Choice<Chosen>) =>
     value !== chosenCode && doubts.some((doubt) => doubt.includes(words))
-  return [...accounts.filter(isNamed), ...(await thingsFor(row)(''))]
+  const things = await thingsFor(row)('')
+  // Whoever has paid ahead is on that account too, but with their name.
+  const isThere = ({ value }: Choice<Chosen>) =>
+    things.some(
+      ({ value: { state, others } }) => state === 'ahead' && others.some((other) => other.accountCode === value),
+    )
+  const others = accounts.filter((account) => isNamed(account) && !isThere(account))
+  // What waits to be banked is likelier on its way there than what stays in a till.
+  return things[0]?.value.state === 'held' ? [...things, ...others] : [...others, ...things]
 }
 
 /** Sets a row aside. The person is asked for a reason only if the books do not show one. */

@@ -78,9 +78,8 @@ export function payoutsIn(row: Movement, { held, takings, payers }: Money): Coun
   // Takings that nobody has typed may have been posted from such rows. That says nothing of those in the books.
   const banked = row.text?.isRegular ? [] : held.filter(({ method }) => !isCarried(method))
   const able = [...banked, ...takings].filter((each) => isEarlier(each, row) && isLeft(each) && each.fits(row))
-  return [...new Set(able.map(wayOf))].flatMap((way) => {
-    const own = able.filter((each) => wayOf(each) === way || each.amount < 0)
-    const [first, ...others] = paidOutAs(own, row, likely)
+  const payoutOf = (own: Counterpart[]): Counterpart[] => {
+    const [first, ...others] = paidOutAs(own, row, likely).sort(takingsFirst)
     const payout = first && asOne([first, ...others])
     if (!payout || payout.amount <= row.amount) return []
     const isDeposit = payout.kind === 'deposit'
@@ -89,6 +88,19 @@ export function payoutsIn(row: Movement, { held, takings, payers }: Money): Coun
         ? isDeposit && isPaidOut(row.description)
         : Math.abs(shareKept(payout.amount, row) - usual) < USUALLY_APART
     const tells = isSure ? TELLS.surely : isDeposit ? TELLS.deposit : TELLS.takings
-    return { ...payout, name: `${payout.name}, less ${plainMoney(payout.amount - row.amount)}`, tells }
-  })
+    return [{ ...payout, name: `${payout.name}, less ${plainMoney(payout.amount - row.amount)}`, tells }]
+  }
+  const isSure = ({ tells }: Counterpart) => tells === TELLS.surely
+  const ofOne = [...new Set(able.map(wayOf))].flatMap((way) =>
+    payoutOf(able.filter((each) => wayOf(each) === way || each.amount < 0)),
+  )
+  // Some pay an invoice or a deposit at the counter, and that comes with the takings of the day.
+  const isMixed = usual !== undefined && !ofOne.some(isSure)
+  return isMixed
+    ? [...ofOne, ...payoutOf(able.toSorted((one, other) => compareDates(one.day, other.day))).filter(isSure)]
+    : ofOne
 }
+
+/** What was typed is in the books already, so the sum is called by that. */
+const takingsFirst = (one: Counterpart, other: Counterpart): number =>
+  Number(other.kind === 'takings') - Number(one.kind === 'takings')

@@ -49,6 +49,9 @@ export const isTakenBack = saying(
   'rück(?:last|buch|gabe)|impay|rejet|devol|devuel|insolut|stornier',
 )
 
+/** Whether it pays what was withheld from wages. */
+export const isTaxOnWages = saying('\\bpaye\\b|payroll tax|lohnsteuer|loonheffing|urssaf')
+
 /** Other words for how money goes, and for where. */
 const HOW = new Set(
   `stripe square paid number num from direct standing remote item bank account savings

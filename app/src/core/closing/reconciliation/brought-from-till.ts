@@ -3,7 +3,7 @@
  * came into the till.
  */
 import type { Recorded } from '../../banking/matching/payments'
-import { isBrought } from '../../banking/matching/ways'
+import { isBrought, isCheque } from '../../banking/matching/ways'
 import { type Till, takingsIn, tillsOf } from '../../banking/tills'
 import { type Books, rows } from '../../ledger/books'
 
@@ -26,9 +26,10 @@ export function broughtFromTill(db: Books, asked: { accountId: number; since: st
      WHERE r.account_id = @accountId AND r.status = 'posted' AND r.amount_cents > 0 AND a.type = 'revenue'
        AND r.txn_date > @since AND r.txn_date <= @through
        AND NOT EXISTS (SELECT 1 FROM explained_entries WHERE entry_id = e.id)
+       AND NOT EXISTS (SELECT 1 FROM kept_entries WHERE entry_id = e.id)
      ORDER BY r.txn_date, r.id`,
     asked,
-  ).filter(({ description }) => isBrought(description))
+  ).filter(({ description }) => isBrought(description) && !isCheque(description))
   const tills = incomes.length ? tillsOf(db).filter(({ cents }) => cents > 0) : []
   const open = tills.map((till) => ({ till, left: till.cents, takings: takingsIn(db, till, asked.since) }))
   return incomes.flatMap(({ accountId, description, ...brought }) => {
