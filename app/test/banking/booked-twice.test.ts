@@ -726,7 +726,8 @@ test('a deposit in the till is found too, and so is the one that came with the r
     { code: '2400', credit: 5_000 },
   ]
   await call('entries:post', { date: '2026-05-21', memo: 'Deposit Nadia Rahman, cash', lines })
-  expect(await invoiced(customerId, 12_000)).toMatchObject([{ pays: { aheadCents: 8_000 } }])
+  const on = '2400 Customer Deposits'
+  expect(await invoiced(customerId, 12_000)).toMatchObject([{ pays: { aheadCents: 8_000 }, earlier: [{ on }, { on }] }])
 })
 
 test('a mother pays ahead for two children, and each invoice finds what was said to be for it', async () => {
@@ -734,6 +735,7 @@ test('a mother pays ahead for two children, and each invoice finds what was said
   const ids = [await call('customers:create', { name: 'Lena Kowalski' })]
   ids.push(await call('customers:create', { name: 'Tim Kowalski' }))
   await bring(['2026-03-16', told, 5_000, null], ['2026-03-16', `${told} 2`, 5_000, null])
+  expect(await call('import:rows', {})).toMatchObject([{ suggested_code: null }, { suggested_code: null }])
   for (const [at, typed] of ['lena', 'tim'].entries()) {
     const [known] = await call<object[]>('import:find', { rowId: at + 1, typed })
     await call('import:record', { rowId: at + 1, ...known, was: { open: [] } })
@@ -744,6 +746,12 @@ test('a mother pays ahead for two children, and each invoice finds what was said
     await unite(found[0] as BookedTwice)
   }
   expect(['4000', '1200', '2400'].map(balanceOf)).toEqual([-24_000, 14_000, 0])
+})
+
+test('a shop keeps a part of a deposit, and only the rest goes back', async () => {
+  await bring(['2026-03-02', 'G FROST DEPOSIT', 10_000, '2400'], ['2026-03-14', 'G FROST REFUND', -8_000, null])
+  await goesBack(2)
+  expect(await call('deposits:ahead', {})).toEqual([{ name: 'G FROST DEPOSIT', amount: 2_000 }])
 })
 
 /** A row of which the person is asked whether it pays a deposit back, and says so. */

@@ -33,8 +33,7 @@ function heldAhead(db: Books, asOf = LAST_DATE): Held[] {
     db,
     `SELECT e.id, dated AS date, e.memo AS description, '' AS reference,
        IIF(l.memo = '', IFNULL((SELECT memo FROM journal_entries WHERE id = e.reverses_id), e.memo), l.memo) AS whose,
-       credit_cents - debit_cents AS amount, 'asset' AS accountType, (
-         SELECT account_id FROM journal_lines WHERE entry_id = e.id AND account_id <> l.account_id LIMIT 1) AS accountId
+       credit_cents - debit_cents AS amount, 'asset' AS accountType, l.account_id AS accountId
      FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
      WHERE l.account_id = ? AND dated <= ? ORDER BY e.id DESC`,
     account.id,
@@ -107,9 +106,9 @@ export function goingBack(db: Books): (movement: Movement) => Held | null {
       .filter((each) => amount < 0 && each.amount >= -amount)
       .map((each) => ({ each, shared: text.names.filter((word) => each.text.names.includes(word)).length }))
     const [closest] = able.sort((one, other) => other.shared - one.shared)
-    // A single word, such as a surname, may be that of anybody else.
-    const isIt = closest && closest.shared >= (closest.each.amount === -amount ? 1 : SURELY)
-    return isIt ? closest.each : null
+    // Of less than all, such as a deposit without what is kept of it, a word may be that of anybody else.
+    const least = closest?.each.amount === -amount ? 1 : Math.min(SURELY, text.names.length)
+    return closest?.shared && closest.shared >= least ? closest.each : null
   }
 }
 
