@@ -81,7 +81,10 @@ function documentsPaid(db: Books, asked: Asked, isFree: (earlier: Pick<Moved, 'i
   const [entries, values] = asEntries(asked)
   // Void documents are paid by nobody.
   const which = `${entries} AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`
-  return [...paidBefore(db, which, values), ...paidAhead(db, which, values)]
+  const ahead = paidAhead(db, which, values)
+  // What waits for an invoice pays it first.
+  const isOpen = ({ document }: PaidBefore) => !ahead.some((each) => each.document.entryId === document.entryId)
+  return [...ahead, ...paidBefore(db, which, values).filter(isOpen)]
     .filter(({ payments }) => payments.every(isFree))
     .map(({ document: { kind, id, entryId, date, memo }, owed, payments, aheadCents }) => ({
       ...{ entryId, date, memo, amount: owed },
