@@ -87,7 +87,8 @@ function replaceVoid(documents: Group<CostedMove>[], steps: Step[][]): void {
 /** What a document has in common with one that is typed again unchanged. */
 function likenessOf(document: Group<CostedMove>): string {
   const [{ moved_on, bill_id, qty_milli }] = document
-  const own = document.filter((move) => move.qty_milli > 0 === qty_milli > 0)
+  // A count that gave way to a bill, and stands again, is still the same.
+  const own = document.filter((move) => move.takes_back === null && move.qty_milli > 0 === qty_milli > 0)
   const qty = sumOf(own, (move) => move.qty_milli)
   const cents = bill_id === null ? '' : sumOf(own, ({ value_cents }) => value_cents)
   return [moved_on, documentOf(document[0]) % KINDS, qty, cents].join(' ')
