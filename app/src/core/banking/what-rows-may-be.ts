@@ -50,14 +50,14 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
   return [...interest, ...first, ...knownAs(db, likely, row, money), ...ahead].slice(0, limit ?? undefined)
 }
 
-/** The customers whom a row names, and who owe nothing; or whoever gets back what they have paid ahead. */
+/** The customers whom a row names, and who owed nothing by then; or whoever gets back what they have paid ahead. */
 function paidAheadBy(db: Books, row: Movement, { owed }: Pick<Weighed['money'], 'owed'>): Known[] {
   const { amount, accountType, date: day, text } = row
   const deposits = accountIfAny(db, 'customerDeposits')
   if (!deposits || accountType !== 'asset') return []
   const named =
     amount > 0
-      ? (text?.parties.filter((name) => !owed.some(({ party }) => party === name)) ?? [])
+      ? (text?.parties.filter((name) => !owed.some((each) => each.party === name && each.day <= day)) ?? [])
       : [goingBack(db)(row)?.description ?? []].flat()
   return named.map((name) => {
     const others = [{ accountCode: deposits.code, amount, description: name }]
