@@ -1,6 +1,6 @@
 /** The operations of credit notes, deposits, statements, sales tax and printed pages. */
 import { mayAlso } from '../core/access/users'
-import { whoPaidAhead } from '../core/banking/booked-twice/paid-ahead'
+import { whoPaidAhead } from '../core/banking/held-ahead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'

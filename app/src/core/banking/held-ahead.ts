@@ -1,0 +1,83 @@
+/**
+ * Money that customers have paid before their invoice was there. It was posted as a deposit of theirs, so it is earned only with the
+ * invoice, whatever has been closed by then, or it goes back to them. Each line on its account bears the name of whose it is, or else
+ * the bank's words. So the journal tells what each of them has left.
+ */
+import { groupedBy } from '../grouping'
+import { type Books, rows } from '../ledger/books'
+import { sumOf } from '../ledger/money'
+import { accountIfAny } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
+import type { BankRow } from './bank-rows'
+import { type Movement, toldRows } from './matching/movements'
+import { SURELY } from './matching/names'
+import { readTexts, type Text, UNREAD } from './matching/texts'
+
+/** An entry with which a deposit came in. */
+interface Deposit extends Movement {
+  id: number
+}
+
+/** What somebody has left, with their name as its description. Below 0, more has gone back than is known to be theirs. */
+interface Held extends Deposit {
+  text: Text
+  /** The newest that came in, as much as is left. */
+  deposits: Deposit[]
+}
+
+export function heldAhead(db: Books, asOf = LAST_DATE): Held[] {
+  const account = accountIfAny(db, 'customerDeposits')
+  if (!account) return []
+  const lines = rows<Deposit & { whose: string }>(
+    db,
+    `WITH lines AS MATERIALIZED (
+       SELECT e.id, dated AS date, e.memo AS description, credit_cents - debit_cents AS amount,
+         IIF(l.memo = '', IFNULL((SELECT memo FROM journal_entries WHERE id = e.reverses_id), e.memo), l.memo) AS whose
+       FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+       WHERE l.account_id = @accountId AND dated <= @asOf)
+     SELECT *, '' AS reference, 'asset' AS accountType, @accountId AS accountId FROM lines
+     WHERE whose IN (SELECT whose FROM lines GROUP BY whose HAVING SUM(amount) <> 0) ORDER BY id DESC`,
+    { accountId: account.id, asOf },
+  )
+  if (!lines.length) return []
+  const held = [...groupedBy(lines, ({ whose }) => whose)].map(([description, own]) => {
+    const amount = sumOf(own, (line) => line.amount)
+    let rest = amount
+    const deposits = own.filter((line) => {
+      const isLeft = rest > 0 && line.amount > 0
+      if (isLeft) rest -= line.amount
+      return isLeft
+    })
+    return { ...own[0], description, amount, deposits, text: UNREAD }
+  })
+  readTexts(db, held, true)
+  return held
+}
+
+/** Who has paid ahead, and how much of it no invoice has used by a day. */
+export const whoPaidAhead = (db: Books, { asOf }: { asOf?: string } = {}): { name: string; amount: number }[] =>
+  heldAhead(db, asOf).map(({ description: name, amount }) => ({ name, amount }))
+
+/** Makes the function that finds what was paid ahead by somebody whom money that goes out names, if as much is left of it. */
+export function goingBack(db: Books): (movement: Movement) => Held | null {
+  const held = heldAhead(db)
+  return ({ amount, text = UNREAD }) => {
+    const able = held
+      .filter((each) => amount < 0 && each.amount >= -amount)
+      .map((each) => ({ each, shared: text.names.filter((word) => each.text.names.includes(word)).length }))
+    const [closest] = able.sort((one, other) => other.shared - one.shared)
+    // Of less than all, such as a deposit without what is kept of it, a word may be that of anybody else.
+    const least = closest?.each.amount === -amount ? 1 : Math.min(SURELY, text.names.length)
+    return closest?.shared && closest.shared >= least ? closest.each : null
+  }
+}
+
+/** Whose money a row is, if it goes to the account of deposits and nobody has said it. */
+export function whoseOn(db: Books, { id }: Pick<BankRow, 'id'>, code: string): string | undefined {
+  const [row] = code === accountIfAny(db, 'customerDeposits')?.code ? toldRows(db, 'r.id = @id', { id }) : []
+  if (!row) return undefined
+  readTexts(db, [row])
+  const { parties, best } = row.text ?? UNREAD
+  const [party, another] = row.amount > 0 && best >= SURELY ? parties : []
+  return (another ? null : party) ?? goingBack(db)(row)?.description ?? row.description
+}
