@@ -5,7 +5,7 @@ import { settledBy } from './entries'
 import type { Movement } from './movements'
 import { areOf, namedBy, SURELY } from './names'
 import { type Parties, type Party, partiesOf } from './parties'
-import { isBrought, isCheque, isHow, isTakenBack } from './ways'
+import { isBrought, isCash, isCheque, isHow, isTakenBack } from './ways'
 import { telling, type Words, wordsIn } from './words'
 
 export interface Text extends Pick<Words, 'said' | 'whole'> {
@@ -33,6 +33,8 @@ const WHAT_FOR = new Set(
   `landlord rent wages payroll salary fee fees dues membership tax service charge
    refund erstattung remboursement reembolso rimborso terugbetaling`.split(/\s+/),
 )
+
+const BRANCH_WORDS = 2
 
 /** In so many different texts, and in such a share of them, a word is the bank's own, or that of a town. */
 const TEXTS_MIN = 3
@@ -89,8 +91,9 @@ function textsFor(db: Books, movements: Movement[]): (movement: Movement) => Tex
     const [only, another] = closest
     const isOnly = amount > 0 && best >= 1 && !another && parts.said.has(only?.words.at(-1) ?? '')
     const unknown = telling(letters.split(' ')).filter(mayName)
-    // Whoever has brought money is not named. Other words are those of a branch.
-    const isPaidIn = isSlip || (amount > 0 && isBrought(description))
+    // Whoever has brought cash is not named. Other words are those of a branch, however many it has.
+    const isPlace = isCash(description) || unknown.length <= BRANCH_WORDS
+    const isPaidIn = isSlip || (amount > 0 && isBrought(description) && isPlace)
     const names = isPaidIn || isCheque(description) ? [] : unknown
     // A member may be called Cash.
     const isCarried = best < SURELY && isPaidIn
