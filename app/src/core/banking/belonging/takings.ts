@@ -33,16 +33,19 @@ export const payoutsFor = (db: Books, row: Movement, money: Money): Counterpart[
     ? payoutsIn(row, { ...money, takings: typedTakings(db, [row]) })
     : []
 
-/** What somebody has typed as received before these movements, and the bank has not shown. What came from a till was cash. */
+/**
+ * What somebody has typed as received before these movements, and the bank has not shown. What came from a till or on a slip was
+ * brought there, and what the owner has put in was not earned.
+ */
 export const typedTakings = (db: Books, movements: Movement[]): Counterpart[] =>
   [...groupedBy(movements, ({ accountId }) => accountId)].flatMap(([accountId, own]) =>
     movedBy(
       db,
       `l.account_id = @accountId AND NOT ${isMatchedOn('e.id', '@accountId')} AND e.id IN (
          SELECT entry_id FROM journal_lines WHERE account_id = @accountId AND dated BETWEEN @first AND @last AND debit_cents > 0)
-       AND NOT EXISTS (
+       AND e.source <> 'deposit' AND NOT EXISTS (
          SELECT 1 FROM journal_lines o JOIN accounts ON accounts.id = o.account_id
-         WHERE entry_id = e.id AND cash_like = 1 AND credit_cents > 0)`,
+         WHERE entry_id = e.id AND credit_cents > 0 AND (cash_like = 1 OR type = 'equity'))`,
       { accountId, ...daysAround(own, PAYOUT_DAYS, 0) },
     )
       .map((moved) => ({ ...asThing(moved), kind: 'takings' as const }))
