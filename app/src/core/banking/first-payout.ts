@@ -8,12 +8,10 @@ import { type Books, rows } from '../ledger/books'
 import { plainMoney, sumOf } from '../ledger/money'
 import { expectedFor } from '../ledger/own-accounts'
 import { earlierThrough } from './beginnings'
-import { typedTakings } from './belonging/belonging'
+import { mayPayTakings, typedTakings } from './belonging/belonging'
 import type { Counterpart } from './matching/counterparts'
 import type { Movement } from './matching/movements'
-import { SURELY } from './matching/names'
 import { PAYOUT_DAYS, payerOf } from './matching/takings'
-import { isAhead, isCash } from './matching/ways'
 
 export interface FirstPayout {
   /** What the books have of it, from their first day on. */
@@ -24,9 +22,8 @@ export interface FirstPayout {
 
 /** What a row may be of that, by the last of the days that it paid. */
 export function firstPayoutIn(db: Books, row: Movement): FirstPayout[] {
-  const { amount, accountId, accountType, date, description, text } = row
-  const isOnes = (text?.best ?? 0) >= SURELY || isAhead(description) || isCash(description)
-  const earlier = amount > 0 && accountType === 'asset' && !isOnes ? earlierThrough(db, accountId) : null
+  const { amount, accountId, accountType, date } = row
+  const earlier = accountType === 'asset' && mayPayTakings(row) ? earlierThrough(db, accountId) : null
   if (!earlier || date > earlier.through) return []
   const soon = { ...row, date: addDays(date, PAYOUT_DAYS) ?? date }
   const typed = typedTakings(db, [row, soon]).filter(({ day, isSomebody }) => day > earlier.began && !isSomebody)

@@ -4,31 +4,28 @@
  * the bank's words. So the journal tells what each of them has left.
  */
 import { groupedBy } from '../grouping'
-import { type Books, rows } from '../ledger/books'
+import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import type { BankRow } from './bank-rows'
-import { type Movement, toldRows } from './matching/movements'
+import { type Entered, type Movement, type ToldRow, toldRows } from './matching/movements'
 import { SURELY } from './matching/names'
 import { readTexts, type Text, UNREAD } from './matching/texts'
-
-/** An entry with which a deposit came in. */
-interface Deposit extends Movement {
-  id: number
-}
+import { isAhead } from './matching/ways'
+import type { Suggestion } from './suggestions'
 
 /** What somebody has left, with their name as its description. Below 0, more has gone back than is known to be theirs. */
-interface Held extends Deposit {
+interface Held extends Entered {
   text: Text
   /** The newest that came in, as much as is left. */
-  deposits: Deposit[]
+  deposits: Entered[]
 }
 
 export function heldAhead(db: Books, asOf = LAST_DATE): Held[] {
   const account = accountIfAny(db, 'customerDeposits')
   if (!account) return []
-  const lines = rows<Deposit & { whose: string }>(
+  const lines = rows<Entered & { whose: string }>(
     db,
     `WITH lines AS MATERIALIZED (
        SELECT e.id, dated AS date, e.memo AS description, credit_cents - debit_cents AS amount,
@@ -59,7 +56,7 @@ export const whoPaidAhead = (db: Books, { asOf }: { asOf?: string } = {}): { nam
   heldAhead(db, asOf).map(({ description: name, amount }) => ({ name, amount }))
 
 /** Makes the function that finds what was paid ahead by somebody whom money that goes out names, if as much is left of it. */
-export function goingBack(db: Books): (movement: Movement) => Held | null {
+export function goingBack(db: Books): (movement: Pick<Movement, 'amount' | 'text'>) => Held | null {
   const held = heldAhead(db)
   return ({ amount, text = UNREAD }) => {
     const able = held
@@ -72,6 +69,25 @@ export function goingBack(db: Books): (movement: Movement) => Held | null {
   }
 }
 
+/** Makes the function that suggests the account of deposits for a row that seems to be paid ahead, or to go back. */
+export function depositsAmong(
+  db: Books,
+  read: ToldRow[],
+): (row: Pick<BankRow, 'id' | 'description' | 'amount_cents'>) => Suggestion | null {
+  const account = accountIfAny(db, 'customerDeposits')
+  if (!account) return () => null
+  const texts = new Map(read.map(({ id, text }) => [id, text]))
+  const back = goingBack(db)
+  return ({ id, description, amount_cents: amount }) => {
+    const text = texts.get(id)
+    // Only the person knows which of several children a mother has paid for.
+    const isPaid = amount > 0 && isAhead(description) && (text?.parties.length ?? 0) < 2
+    if (isPaid) return { account, reason: 'Seems to be paid ahead, so it is earned with its invoice' }
+    const held = text && back({ amount, text })
+    return held ? { account, reason: `Seems to go back, since it was paid ahead: ${held.description}` } : null
+  }
+}
+
 /** Whose money a row is, if it goes to the account of deposits and nobody has said it. */
 export function whoseOn(db: Books, { id }: Pick<BankRow, 'id'>, code: string): string | undefined {
   const [row] = code === accountIfAny(db, 'customerDeposits')?.code ? toldRows(db, 'r.id = @id', { id }) : []
@@ -80,4 +96,19 @@ export function whoseOn(db: Books, { id }: Pick<BankRow, 'id'>, code: string): s
   const { parties, best } = row.text ?? UNREAD
   const [party, another] = row.amount > 0 && best >= SURELY ? parties : []
   return (another ? null : party) ?? goingBack(db)(row)?.description ?? row.description
+}
+
+/** Refuses to take back what somebody has paid ahead, once it has paid an invoice: that would stay paid with nothing. */
+export function checkNotUsed(db: Books, mendingId: number): void {
+  const used = value<string>(
+    db,
+    `SELECT number FROM journal_lines taken JOIN payments p ON deposit_account_id = taken.account_id AND voided = 0
+       JOIN journal_lines used ON used.entry_id = p.entry_id AND used.account_id = taken.account_id AND used.memo = taken.memo
+       JOIN invoices i ON i.id = invoice_id
+     WHERE taken.entry_id = @mendingId AND taken.account_id = @deposits AND taken.debit_cents > 0 AND (
+       SELECT SUM(credit_cents - debit_cents) FROM journal_lines WHERE account_id = @deposits AND memo = taken.memo) < 0
+     ORDER BY p.id DESC LIMIT 1`,
+    { deposits: accountIfAny(db, 'customerDeposits')?.id ?? 0, mendingId },
+  )
+  if (used) throw new Error(`This was paid ahead, and invoice ${used} has used it since. Void that payment first.`)
 }

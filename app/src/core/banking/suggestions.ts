@@ -8,7 +8,7 @@ import { remembering } from '../remembering'
 import { textsIn } from '../statements/descriptions'
 import { type BankRow, isFee } from './bank-rows'
 import { labelOf } from './clearing-accounts'
-import { isAhead, isCash, isHow } from './matching/ways'
+import { isCash, isHow } from './matching/ways'
 import { isMonth, wordsIn } from './matching/words'
 
 const LINES_READ = 600
@@ -31,7 +31,7 @@ interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
 }
 
 /** What of a row tells its account. */
-type RowWords = Pick<BankRow, 'description' | 'reference' | 'amount_cents'>
+type RowWords = Pick<BankRow, 'description' | 'reference'>
 
 /**
  * Makes the function that suggests an account for a row of a statement: the one that most lines with a similar
@@ -40,7 +40,6 @@ type RowWords = Pick<BankRow, 'description' | 'reference' | 'amount_cents'>
 export function suggestionsFor(db: Books, statementAccountId: number): (told: RowWords) => Suggestion | null {
   const fees = feesOf(db, statementAccountId)
   const deposits = accountIfAny(db, 'customerDeposits')
-  const ahead = deposits && { account: deposits, reason: 'Seems to be paid ahead, so it is earned with its invoice' }
   // Who has paid ahead once pays what they owe the next time.
   const isHabit = ({ id }: CodedLine) => id !== deposits?.id
   // Statements repeat the same few descriptions, so only the newest choice for each is compared, and each is looked up once.
@@ -52,13 +51,12 @@ export function suggestionsFor(db: Books, statementAccountId: number): (told: Ro
   const byWhole = remembering((words) => suggest(coded, chosen, words))
   // One example is not enough here: many rows are a "Card payment", among other things.
   const byText = remembering((words) => suggest(coded, [], words))
-  return ({ description, reference, amount_cents }) => {
+  return ({ description, reference }) => {
     if (fees && isFee(reference)) return fees
     const found = byWhole(comparedWords(description))
     return (
       found ??
-      textsIn(description).reduce((known: Suggestion | null, text) => known ?? byText(comparedWords(text)), null) ??
-      (amount_cents > 0 && isAhead(description) ? ahead : null)
+      textsIn(description).reduce((known: Suggestion | null, text) => known ?? byText(comparedWords(text)), null)
     )
   }
 }

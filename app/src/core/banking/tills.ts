@@ -24,6 +24,7 @@ export function tillsOf(db: Books, day = LAST_DATE): Till[] {
     ({ id, type, cash_like }) =>
       type === 'asset' && cash_like && !value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? LIMIT 1', id),
   )
+  // What came since is found sooner than what was there on the day.
   const cameAfter = (accountId: number) =>
     value<number>(
       db,

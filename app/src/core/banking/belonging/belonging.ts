@@ -133,6 +133,6 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
 
 export { besides, namedFirst, untold } from './besides'
 export { together } from './other-sums'
-export { payoutsFor, typedTakings } from './takings'
+export { mayPayTakings, payoutsFor, typedTakings } from './takings'
 export type { Belonging }
 export { perhapsOpening, rowsBeforeOpening }

@@ -69,11 +69,13 @@ const isEarlier = ({ kind, day }: Counterpart, { date }: Movement): boolean =>
 const wayOf = ({ kind, method, isSomebody, party }: Counterpart): string =>
   `${kind} ${method ?? (isSomebody ? '' : wordsIn(party).letters.split(' ')[0])}`
 
+/** Whether a row may be a payout by what it says: a customer's own transfer is none, nor is cash, or what was paid ahead. */
+export const mayPayTakings = ({ amount, description, text }: Movement): boolean =>
+  amount > 0 && (text?.best ?? 0) < SURELY && !isAhead(description) && !isCash(description)
+
 /** The takings that a row may have paid out. */
 export function payoutsIn(row: Movement, { held, takings, payers }: Money): Counterpart[] {
-  // A customer's own transfer is no payout, nor is what was paid ahead.
-  const isOnes = (row.text?.best ?? 0) >= SURELY || isAhead(row.description)
-  if (row.amount <= 0 || isOnes || isCash(row.description)) return []
+  if (!mayPayTakings(row)) return []
   const known = payers.get(row.accountId) ?? new Map<string, number>()
   const usual = known.get(payerOf(row))
   // What others have kept tells at least which of several days are the likeliest.

@@ -1,5 +1,4 @@
 /** What a person says about money that the books seem to have twice. */
-
 import { laterOf } from '../../dates'
 import { linkDocument } from '../../documents/attaching'
 import { idFrom, listFrom } from '../../input'
