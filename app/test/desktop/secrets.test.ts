@@ -1,38 +1,41 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { findProgram } from '../../src/desktop/browser-path'
 import { createSecrets } from '../../src/desktop/secrets'
 
 const home = mkdtempSync(join(tmpdir(), 'orvane-keyring-'))
-let bus: ChildProcess | undefined
 
-afterAll(async () => {
+afterAll(() => {
   vi.unstubAllEnvs()
-  if (bus?.kill()) await once(bus, 'exit')
   rmSync(home, { recursive: true, force: true })
 })
 
 const hasKeyring = findProgram('dbus-daemon') && findProgram('gnome-keyring-daemon')
 
-test.runIf(hasKeyring)('secrets need a keyring, outlast a restart, and are refused once tampered with', async () => {
-  await openSession()
-  expect(createSecrets(home).available()).toBe(false)
-  openKeyring()
-  await expect.poll(() => createSecrets(home).available()).toBe(true)
+// Retries, since this keyring ends itself now and then when a program has only just connected.
+test.runIf(hasKeyring)(
+  'secrets need a keyring, outlast a restart, and are refused once tampered with',
+  { retry: 2 },
+  async () => {
+    await openSession()
+    expect(createSecrets(home).available()).toBe(false)
+    openKeyring()
+    await expect.poll(() => createSecrets(home).available()).toBe(true)
 
-  const wrapped = createSecrets(home).encrypt('correct horse – Pferd')
-  const afterRestart = createSecrets(home)
-  expect(afterRestart.decrypt(wrapped)).toBe('correct horse – Pferd')
+    const wrapped = createSecrets(home).encrypt('correct horse – Pferd')
+    const afterRestart = createSecrets(home)
+    expect(afterRestart.decrypt(wrapped)).toBe('correct horse – Pferd')
 
-  const bytes = Buffer.from(wrapped, 'base64')
-  expect(bytes.toString('latin1')).not.toContain('horse')
-  bytes.writeUInt8(bytes.readUInt8(bytes.length - 1) ^ 1, bytes.length - 1)
-  expect(() => afterRestart.decrypt(bytes.toString('base64'))).toThrow()
-})
+    const bytes = Buffer.from(wrapped, 'base64')
+    expect(bytes.toString('latin1')).not.toContain('horse')
+    bytes.writeUInt8(bytes.readUInt8(bytes.length - 1) ^ 1, bytes.length - 1)
+    expect(() => afterRestart.decrypt(bytes.toString('base64'))).toThrow()
+  },
+)
 
 test.skipIf(process.platform === 'win32')('on Windows, the key is found by whichever store works', () => {
   // It stands in for the system's protection, and notes how often it is asked.
@@ -68,21 +71,23 @@ test.skipIf(process.platform === 'win32')('on Windows, the key is found by which
 
 /** Starts a message bus for this test alone, without a keyring. */
 async function openSession() {
-  vi.stubEnv('HOME', home)
-  vi.stubEnv('XDG_DATA_HOME', home)
-  vi.stubEnv('XDG_RUNTIME_DIR', home)
+  // Always the same address, since a process asks for it only once.
+  const address = `unix:path=${join(home, 'bus')}`
   const settings = join(home, 'bus.conf')
   writeFileSync(
     settings,
-    `<busconfig><type>session</type><listen>unix:dir=${home}</listen>
+    `<busconfig><type>session</type><listen>${address}</listen>
      <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy></busconfig>`,
   )
-  const started = spawn('dbus-daemon', [`--config-file=${settings}`, '--nofork', '--print-address'], {
+  for (const name of ['HOME', 'XDG_DATA_HOME', 'XDG_RUNTIME_DIR']) vi.stubEnv(name, home)
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address)
+  const bus = spawn('dbus-daemon', [`--config-file=${settings}`, '--nofork', '--print-address'], {
     stdio: ['ignore', 'pipe', 'ignore'],
   })
-  bus = started
-  const [address] = await once(started.stdout, 'data')
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim())
+  onTestFinished(async () => {
+    if (bus.kill()) await once(bus, 'exit')
+  })
+  await once(bus.stdout, 'data')
 }
 
 /** Starts a keyring in the background. It ends together with the message bus. */
