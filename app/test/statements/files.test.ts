@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { shaOfText } from '../../src/core/fingerprint'
 import { guessMapping } from '../../src/core/statements/columns'
 import { inspectFile, inspectRows } from '../../src/core/statements/files'
@@ -94,6 +94,15 @@ test.each([
   ['12/04/2026', '12/11/2026', undefined],
 ])('for %s and %s, the order is proposed in which they lie closer together', (first, last, likely) => {
   expect(inspectFile(`Date,Text,Amount\n${first},Rent,-9.00\n${last},Power,-8.00`).dateOrder.likely).toBe(likely)
+})
+
+test.each([
+  ['08/12/2026', 'dmy'],
+  ['12/08/2026', undefined],
+])('for the single day %s, the order is proposed in which it is closer to today', (day, likely) => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ now: new Date(2027, 0, 1), toFake: ['Date'] })
+  expect(inspectFile(`Date,Text,Amount\n${day},Rent,-9.00`).dateOrder.likely).toBe(likely)
 })
 
 test('the empty rows of a sheet are no rows of the statement', () => {

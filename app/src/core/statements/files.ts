@@ -1,5 +1,5 @@
 /** What the file of a bank or card statement tells by itself, before a person has said which column is which. */
-import { daysBetween } from '../dates'
+import { daysBetween, today } from '../dates'
 import { shaOfText } from '../fingerprint'
 import type { DateOrder, DateOrderGuess } from '../table-files/dates'
 import { type Delimiter, hasText, type TableRow, WIDTH_MAX, withoutEmptyColumns } from '../table-files/delimited-text'
@@ -76,9 +76,12 @@ export function dateOrderIn({ columns, rows }: Movements, column: number | null)
   const dates = rows.map(({ cells }) => cells[column] ?? '')
   const guess = statementDateOrder(dates, columns)
   if (guess.order || !dates.every((date) => !date || statementDate(date, 'dmy'))) return guess
-  return spanOf(dates, 'dmy') < spanOf(dates, 'mdy')
-    ? { order: null, likely: 'dmy', reason: 'with the day first, they lie closer together' }
-    : guess
+  const daysSaved = (cells: string[]) => spanOf(cells, 'mdy') - spanOf(cells, 'dmy')
+  const apart = daysSaved(dates)
+  // Where that tells nothing, as for a single day: statements are mostly read soon after their end.
+  if ((apart || daysSaved([...dates, today()])) <= 0) return guess
+  const reason = `with the day first, they lie closer ${apart ? 'together' : 'to today'}`
+  return { order: null, likely: 'dmy', reason }
 }
 
 /** The days from the first to the last date. */
