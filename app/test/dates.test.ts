@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { addDays, daysBetween, monthEnd, now, today } from '../src/core/dates'
+import { addDays, dateAfter, daysBetween, monthEnd, now, today } from '../src/core/dates'
 
 test.each([
   ['2026-02-27', 2, '2026-03-01'],
@@ -8,7 +8,10 @@ test.each([
   ['2026-02-30', 1, null],
   ['9999-12-31', 1, null],
   ['2026-01-01', 1e12, null],
-])('%s and %s days make %s', (date, days, later) => expect(addDays(date, days)).toBe(later))
+])('%s and %s days make %s', (date, days, later) => {
+  expect(dateAfter(date, days)).toBe(later)
+  expect(addDays(date, days)).toBe(later ?? date)
+})
 
 test('days are counted over leap years, and months end where the calendar says', () => {
   expect(daysBetween('2027-12-31', '2028-12-31')).toBe(366)

@@ -104,7 +104,7 @@ test('with events in the order of their dates, the purchases left by first in, f
   furnish(db)
   for (const itemCode of ITEMS) setCostMethod(db, { itemCode, method: 'fifo' })
   let turn = 0
-  const by = { ...chance(4), day: () => addDays(FIRST_DAY, turn / 4) as string }
+  const by = { ...chance(4), day: () => addDays(FIRST_DAY, turn / 4) }
   const sales = ['an invoice', 'a voided invoice', 'a bill', 'a count', 'a transfer', 'a build']
 
   for (; turn < 600; turn++) {

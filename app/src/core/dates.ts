@@ -35,8 +35,11 @@ export function dayOf(moment: number): string {
 /** The longest term in days. A longer one could lead past the last date that can be worked out. */
 export const DAYS_MAX = 1_000_000
 
-/** The date some days after another; null when either is no day of the calendar, or beyond the year 9999. */
-export function addDays(date: string, days: number): string | null {
+/** The day some days after another, or before it if `days` is negative. What is no day stays as it is. */
+export const addDays = (day: string, days: number): string => dateAfter(day, days) ?? day
+
+/** The same for what was typed: null when either is no day of the calendar, or beyond the year 9999. */
+export function dateAfter(date: string, days: number): string | null {
   const day = new Date((timeOf(date) ?? Number.NaN) + days * 86_400_000)
   return day.getUTCFullYear() <= 9999 ? dateOf(day.getTime()) : null
 }

@@ -62,7 +62,7 @@
  */
 
 export { counted } from '../core/counted'
-export { today } from '../core/dates'
+export { addDays, today } from '../core/dates'
 export { type Drawable, html, type Markup } from '../core/html'
 export { accountChoices, noneOf, type Way } from './account-choices'
 export { aboutBeginning } from './beginning'
@@ -83,7 +83,6 @@ export { onEnter } from './field-keys'
 export { form } from './form'
 export {
   acct,
-  addDays,
   ago,
   dayAndTime,
   money,

@@ -61,7 +61,7 @@ import { type Chance, chance } from '../chance'
 
 const FIRST = '2026-01-01'
 const DAYS = 100
-const LAST = addDays(FIRST, 400) as string
+const LAST = addDays(FIRST, 400)
 const SUMS = [5000, 7500, 10_000]
 
 interface World {

@@ -7,7 +7,7 @@ import { wordsIn } from '../../src/core/banking/matching/words'
 import { addDays, daysBetween } from '../../src/core/dates'
 import { type Chance, chance } from '../chance'
 
-const dayOf = (n: number): string => addDays('2026-03-01', n) as string
+const dayOf = (n: number): string => addDays('2026-03-01', n)
 
 const moved = (id: number, day: number, description: string, amount = 100): Movement => ({
   id,

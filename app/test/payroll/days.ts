@@ -59,7 +59,7 @@ export const happenings: RoomDays['happenings'] = {
     often: 3,
     happen(db, by) {
       const periodStart = by.day()
-      const periodEnd = addDays(periodStart, 13) as string
+      const periodEnd = addDays(periodStart, 13)
       const remit = by.pick(['self', 'provider'] as const)
       const runId = createPayRun(db, { periodStart, periodEnd, payDate: by.day(), remit })
       by.some(() => {

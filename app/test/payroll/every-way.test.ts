@@ -77,7 +77,7 @@ test('random days are paid the same in every way, and as the law has it', () => 
     const month = `2026-${String(1 + by.below(12)).padStart(2, '0')}`
     const from = by.pick([`${month}-01`, `${month}-16`])
     const to = by.pick([`${month}-15`, monthEnd(month) as string])
-    const days = Array.from({ length: 1 + (daysBetween(from, to) ?? -1) }, (_, place) => addDays(from, place) as string)
+    const days = Array.from({ length: 1 + (daysBetween(from, to) ?? -1) }, (_, place) => addDays(from, place))
     const worked = days.filter(() => by.below(4) > 0)
     if (!worked.length) continue
     const job = { rate: 10_000 + by.below(40_000), from, to, bonus: by.pick([0, by.below(30_000)]) }
@@ -107,7 +107,7 @@ test('nine hours on every weekday earn their overtime in full, though half month
     [`${month}-16`, monthEnd(month) as string],
   ])
   const premiums = halves.map(([from = '', to = '']) => {
-    for (let date = from; date <= to; date = addDays(date, 1) as string) {
+    for (let date = from; date <= to; date = addDays(date, 1)) {
       if (new Date(date).getUTCDay() % 6) logTime(db, { workerId, date, hours: 9000 })
     }
     const runId = createPayRun(db, { periodStart: from, periodEnd: to, payDate: to })

@@ -1,7 +1,7 @@
 /** The days on which people and banks work. */
 import { addDays, daysBetween, monthEnd } from '../../src/core/dates'
 
-export const daysAfter = (day: string, days: number): string => addDays(day, days) as string
+export const daysAfter = (day: string, days: number): string => addDays(day, days)
 
 /** How far two days are from each other. */
 export const daysApart = (one: string, other: string): number => Math.abs(daysBetween(one, other) as number)

@@ -29,7 +29,7 @@ test('after thousands of movements, what is left is the same as if each of them 
   transact(db, () => {
     for (let turn = 0; turn < 2500; turn++) {
       const held = sumOf(layers, ({ qty }) => qty)
-      const move = { item_id: 1, moved_on: addDays('2016-01-01', turn / 3) as string, entry_id: null, note: '' }
+      const move = { item_id: 1, moved_on: addDays('2016-01-01', turn / 3), entry_id: null, note: '' }
       if (held < 5000 || by.below(100) < 40) {
         const layer = { qty: 1 + by.below(9000), value: by.below(9000) }
         layers.push(layer)

@@ -13,7 +13,7 @@ import { getItemStock } from '../../src/core/stockroom/stock'
 import { trackItem } from '../../src/core/stockroom/tracking'
 import { newBooks } from '../books'
 
-export const dayOf = (day: number) => addDays('2026-02-28', day) as string
+export const dayOf = (day: number) => addDays('2026-02-28', day)
 
 /** The items get the ids 1, 2 and so on, in this order. */
 export function openShop(...items: string[]): Books {

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { addDays } from '../../src/renderer/format'
+import { addDays } from '../../src/core/dates'
 import { weekOf } from '../../src/renderer/payroll/labels'
 import { test } from './program'
 

@@ -1,6 +1,5 @@
 import { expect } from 'vitest'
-import { today } from '../../src/core/dates'
-import { addDays } from '../../src/renderer/format'
+import { addDays, today } from '../../src/core/dates'
 import { type Program, test } from './program'
 
 test('an entry is typed by the keyboard alone, and corrected without losing what was posted', async ({ program }) => {

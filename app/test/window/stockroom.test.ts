@@ -218,7 +218,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await press('Escape')
 
   // What was sold before a count is missing in it already.
-  const issueDate = addDays(today(), -1) as string
+  const issueDate = addDays(today(), -1)
   await ask('invoices:create', { customerId, issueDate, lines: [{ itemCode: 'KEG', qty: 1000 }] })
   await click('Invoices')
   await click('draft')
@@ -332,7 +332,7 @@ test('a count keeps the figure that was typed, and names the last count as the o
   await sees('Counted.')
   expect(await ask('stock:item', { itemCode: 'HOPS' })).toMatchObject({ onHand: 1_000_000 })
 
-  const [first, second] = [addDays(today(), -40) as string, addDays(today(), -20) as string]
+  const [first, second] = [addDays(today(), -40), addDays(today(), -20)]
   const count = { itemCode: 'MALT', reason: 'Counted' }
   await ask('stock:adjust', { ...count, countedMilli: 100_000, date: first, unitCost: 200 })
   await ask('stock:adjust', { ...count, countedMilli: 10_000, date: second })

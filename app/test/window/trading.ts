@@ -1,6 +1,5 @@
 /** Fills the books with a year of a small bakery, for tests that look at screens in use. */
-import { today } from '../../src/core/dates'
-import { addDays } from '../../src/renderer/format'
+import { addDays, today } from '../../src/core/dates'
 import type { Program } from './program'
 
 type Ask = Program['ask']

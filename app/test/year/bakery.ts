@@ -18,7 +18,7 @@ export const MONTH_ENDS = Array.from(
   (_, month) => monthEnd(`${YEAR}-${String(month + 1).padStart(2, '0')}`) as string,
 )
 
-export const daysAfter = (day: string, days: number): string => addDays(day, days) as string
+export const daysAfter = (day: string, days: number): string => addDays(day, days)
 
 /** Runs an operation, with the same types as in the window. */
 export type Ask = <Name extends OperationName>(name: Name, payload?: Payload<Name>) => Promise<Answer<Name>>

@@ -25,7 +25,7 @@ export function firstPayoutIn(db: Books, row: Movement): FirstPayout[] {
   const { amount, accountId, accountType, date } = row
   const earlier = accountType === 'asset' && mayPayTakings(row) ? earlierThrough(db, accountId) : null
   if (!earlier || date > earlier.through) return []
-  const soon = { ...row, date: addDays(date, PAYOUT_DAYS) ?? date }
+  const soon = { ...row, date: addDays(date, PAYOUT_DAYS) }
   const typed = typedTakings(db, [row, soon]).filter(({ day, isSomebody }) => day > earlier.began && !isSomebody)
   const days = [...groupedBy(typed, ({ day }) => day).values()].filter(([{ day }]) => day < date)
   if (typed.length && !days.length) return paysAgain(db, row) ? [{ takings: [], earlier: amount }] : []

@@ -101,7 +101,7 @@ export function arrivedPayout(
     )
   }
   // Those of twice the time tell which payout has arrived with which row, where some have the same amount.
-  const announced = payoutsOnTheWay(db, addDays(txn_date, -2 * ARRIVAL_DAYS) ?? '').find(isIt)
+  const announced = payoutsOnTheWay(db, addDays(txn_date, -2 * ARRIVAL_DAYS)).find(isIt)
   if (announced) {
     const clearing = accountById(db, announced.accountId)
     return clearing && { clearing, fedBy: announced.processor }
@@ -137,7 +137,7 @@ const OVERDUE_DAYS = 7
 
 /** The announced payouts up to a day that should have been taken out of their clearing accounts by now. */
 export function overduePayouts(db: Books, through: string): Payout[] {
-  const due = addDays(today(), -OVERDUE_DAYS) ?? ''
+  const due = addDays(today(), -OVERDUE_DAYS)
   return payoutsOnTheWay(db).filter(({ paidOn }) => paidOn <= through && paidOn <= due)
 }
 

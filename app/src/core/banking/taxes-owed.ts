@@ -182,7 +182,7 @@ export function taxesOwed(
   category: AccountRow | null,
 ): string | null {
   if (amount_cents >= 0 || (category?.type !== 'expense' && category?.type !== 'liability')) return null
-  const days = { first: addDays(txn_date, -DAYS_AFTER) ?? '', last: addDays(txn_date, DAYS_BEFORE) ?? '' }
+  const days = { first: addDays(txn_date, -DAYS_AFTER), last: addDays(txn_date, DAYS_BEFORE) }
   const isTax = category.id === accountIfAny(db, 'payrollTaxes')?.id || isTaxOnWages(description)
   const debts = owedBy(db, 'pay_date BETWEEN @first AND @last', days)
   const owed = debts.find((debt) => -amount_cents <= debt.left && (isTax || isAmong(debt, -amount_cents)))

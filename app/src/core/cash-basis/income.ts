@@ -96,7 +96,7 @@ function adjustment(
     const balance = onSide(side, balanceThrough(db, account.id, asOf))
     return balance - aside(db, { asOf, accountId: account.id }) + writtenOff(db, asOf)
   }
-  const opening = account ? through(addDays(from, -1) ?? from) + takenOut : 0
+  const opening = account ? through(addDays(from, -1)) + takenOut : 0
   const closing = through(to)
   return { opening, closing, change: closing - opening, missing: !account, code, label }
 }

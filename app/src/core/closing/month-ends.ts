@@ -27,7 +27,7 @@ export interface CloseOptions {
 /** Last month, and all other months with entries that are over, or end today, and are not closed yet. */
 export function closeOptions(db: Books, day = today()): CloseOptions {
   const lock = getLockDate(db)
-  const suggested = addDays(`${day.slice(0, 7)}-01`, -1) as string
+  const suggested = addDays(`${day.slice(0, 7)}-01`, -1)
   const months = [...new Set([...closableMonths(db), suggested])]
     // Before its last day, the current month is left out: closing it would refuse the entries still to come.
     .filter((end) => end <= day && (!lock || end > lock))

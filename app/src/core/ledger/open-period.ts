@@ -48,7 +48,7 @@ export function mendingDay(db: Books, dated: string): string {
  */
 export function firstOpenDay(db: Books, dated: string): string {
   const lock = getLockDate(db)
-  return lock && dated <= lock ? (addDays(lock, 1) ?? dated) : dated
+  return lock && dated <= lock ? addDays(lock, 1) : dated
 }
 
 /** Refuses a date that no entry can be posted on. */

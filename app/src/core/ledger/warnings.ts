@@ -1,7 +1,7 @@
 /** What a careful bookkeeper would question about an entry before it is posted. It only reads, and never blocks. */
 import { counted } from '../counted'
 import { dateDoubt } from '../date-doubt'
-import { addDays } from '../dates'
+import { addDays, isDay } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
 import { type Books, rows, value } from './books'
@@ -85,7 +85,7 @@ function readDraft(db: Books, { date, memo, lines, excludeEntryId }: EntryDraft)
     }))
     .filter(({ accountId, debit, credit }) => accountId !== 0 && (debit > 0 || credit > 0))
   return {
-    date: addDays(textOf(date), 0),
+    date: isDay(date) ? date : null,
     memo: textOf(memo),
     lines: usable,
     debits: sumOf(usable, ({ debit }) => debit),

@@ -3,7 +3,7 @@
  * that none is lost on the way.
  */
 import { parse } from 'node:path'
-import { addDays, today } from '../dates'
+import { isDay, today } from '../dates'
 import { mimeOf } from '../documents/file-types'
 import { addDocument } from '../documents/filing'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
@@ -87,7 +87,8 @@ async function open(db: Books, { inbox, id }: WaitingReceipt, by: Keeper): Promi
 }
 
 function file(db: Books, companyDir: string, waiting: WaitingReceipt, receipt: SentReceipt): TakenReceipt {
-  const date = addDays(textIn(receipt.takenAt).slice(0, 10), 0) ?? today()
+  const taken = textIn(receipt.takenAt).slice(0, 10)
+  const date = isDay(taken) ? taken : today()
   const memo = textIn(receipt.memo)
   const { id, relPath, dedup } = transact(db, () =>
     addDocument(db, {

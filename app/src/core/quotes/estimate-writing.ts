@@ -1,6 +1,6 @@
 /** Writing a quote, and correcting it for as long as it is a draft. */
 import { existingCustomer } from '../customers/customers'
-import { addDays } from '../dates'
+import { dateAfter } from '../dates'
 import { dayFrom, daysFrom, listFrom, textOf } from '../input'
 import { type Books, change, insert, rows, transact, update } from '../ledger/books'
 import { type NumberSeries, takeNumber } from '../ledger/numbering'
@@ -129,7 +129,7 @@ function expiryOf(estimateDate: string, { validUntil, validDays }: Pick<NewEstim
 }
 
 function daysLater(estimateDate: string, validDays: number): string {
-  const expiry = addDays(estimateDate, daysFrom(validDays, 'Valid-for has to be a whole number of days', 1))
+  const expiry = dateAfter(estimateDate, daysFrom(validDays, 'Valid-for has to be a whole number of days', 1))
   // Null means that the estimate date does not exist, such as 30 February.
   if (expiry === null) throw new Error(BAD_DATE)
   return expiry

@@ -40,7 +40,7 @@ export async function createShare(db: Books, share: NewShare, company: string, b
   const key = generateShareKey()
   const envelope = sealSnapshot(snapshot, key)
   const kept = keptSecret(key, by.host.secrets)
-  const expires = addDays(today(), lasts) ?? today()
+  const expires = addDays(today(), lasts)
   const site = shareSite(db)
 
   const headers = { 'x-vx-expires': expires, ...(passcode && { 'x-vx-passcode': passcode }) }

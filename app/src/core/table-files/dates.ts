@@ -1,5 +1,5 @@
 /** Reads dates as other programs write them. Whether the day or the month comes first is judged from a whole column. */
-import { addDays } from '../dates'
+import { isDay } from '../dates'
 
 export type DateOrder = 'dmy' | 'mdy' | 'ymd'
 
@@ -71,7 +71,8 @@ export function toIsoDate(text: string, order: DateOrder = 'mdy'): string | null
   if (!date) return null
   const { year, month, day } = date
   const [first, second] = date.isAmbiguous && order === 'dmy' ? [day, month] : [month, day]
-  return addDays(`${padded(year, 4)}-${padded(first, 2)}-${padded(second, 2)}`, 0)
+  const written = `${padded(year, 4)}-${padded(first, 2)}-${padded(second, 2)}`
+  return isDay(written) ? written : null
 }
 
 const padded = (number: number, length: number): string => String(number).padStart(length, '0')

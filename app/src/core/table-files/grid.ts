@@ -1,5 +1,5 @@
 /** Converts between a workbook's references and numbers: columns, cells and dates. */
-import { addDays, daysBetween } from '../dates'
+import { dateAfter, daysBetween } from '../dates'
 import { remembering } from '../remembering'
 
 /** The limits of a sheet in every spreadsheet program. The last column is XFD. */
@@ -32,7 +32,7 @@ export function cellRef(column: number, row: number): string {
  */
 export function serialToIso(serial: number): string | null {
   const day = Math.floor(serial)
-  return day < 1 || day === 60 ? null : addDays(day < 60 ? '1899-12-31' : '1899-12-30', day)
+  return day < 1 || day === 60 ? null : dateAfter(day < 60 ? '1899-12-31' : '1899-12-30', day)
 }
 
 /** The day number of a date, which may be followed by a time; null when there is no such day. */

@@ -1,5 +1,5 @@
 /** The people and firms that a business deals with: its customers and its vendors. */
-import { addDays } from '../dates'
+import { dateAfter } from '../dates'
 import { dayFrom, daysFrom, nameFrom, textOf } from '../input'
 
 export interface PartyRow {
@@ -43,7 +43,7 @@ export function dueDateOf(
   refusals: { date: string; tooEarly: string },
 ): string {
   if (dueDate == null) {
-    const due = addDays(date, terms_days)
+    const due = dateAfter(date, terms_days)
     if (due === null) throw new Error(refusals.date)
     return due
   }

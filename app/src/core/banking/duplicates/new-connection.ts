@@ -122,7 +122,7 @@ interface Shifted extends Agreement {
 function compareShifted(earlier: EarlierRow[], fresh: StatementRow[], daysLater: number): Shifted {
   const { first, last } = daysAround(fresh)
   const before = earlier
-    .map(({ date, amount }) => ({ date: addDays(date, daysLater) ?? date, amount }))
+    .map(({ date, amount }) => ({ date: addDays(date, daysLater), amount }))
     .filter(({ date }) => first <= date && date <= last)
   const left = new Map([...groupedBy(before, dayAndAmount)].map(([key, alike]) => [key, alike.length]))
   const agreeing = fresh.filter((row) => {

@@ -62,7 +62,7 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
     return { hash, isKnown: first !== undefined, broughtBy: first?.broughtBy ?? null }
   }
   const hashOn = (day: string) => rowHash(accountId, { ...told, fitid: [fitid, amount, day].join('\0') }, 1)
-  const days = Array.from({ length: 2 * SETTLING_DAYS + 1 }, (_, n) => addDays(date, n - SETTLING_DAYS) ?? date)
+  const days = Array.from({ length: 2 * SETTLING_DAYS + 1 }, (_, n) => addDays(date, n - SETTLING_DAYS))
   const hashes = days.map(hashOn)
   const inFile = hashes.find((other) => known.has(other))
   const [stored] = inFile ? [[inFile, known.get(inFile)] as const] : cameBefore(db, hashes)

@@ -20,7 +20,7 @@ export function repeatedBy(db: Books, accountId: number, connection: string): (d
   )
   const first = own?.first ?? LAST_DATE
   // A day is told as a whole, or not at all. That of the day before may be dated a day later now.
-  const since = addDays(first, -1) ?? first
+  const since = addDays(first, -1)
   const leftOut = new Set(daysLeftOut(db, { ...asked, since, last: own?.last ?? 0 }))
   return (day) => day >= since && !leftOut.has(day)
 }

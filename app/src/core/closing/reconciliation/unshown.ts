@@ -50,7 +50,7 @@ export function unshownOn(db: Books, statement: ReconciliationRow): Unshown[] {
   const found = new Set(twice.flatMap(({ entries }) => entries))
   // What the bank has shown in no other way may be a cheque. Hardly any is cashed after half a year. Money that comes in is
   // there within two weeks, or somebody has only said that they paid.
-  const daysAgo = (days: number) => addDays(through, -days) ?? ''
+  const daysAgo = (days: number) => addDays(through, -days)
   const isLate = ({ date, amount, explained }: Missing) =>
     date < daysAgo(amount > 0 ? 2 * SHOWN_DAYS : CASHED_DAYS) && explained < daysAgo(CHEQUE_DAYS)
   const late = missing.filter((entry) => !found.has(entry) && isLate(entry))

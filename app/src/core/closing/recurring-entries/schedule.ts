@@ -1,5 +1,5 @@
 /** Works out the dates of recurring transactions. */
-import { addDays, isDate, monthEnd } from '../../dates'
+import { dateAfter, isDate, monthEnd } from '../../dates'
 import { oneOf } from '../../input'
 
 const STEPS = {
@@ -27,7 +27,7 @@ export const isByWeek = (frequency: Frequency): boolean => STEPS[frequency].days
 /** The next date after a given one. */
 export function nextOccurrence(date: string, { frequency, dayOfMonth }: Schedule): string {
   const { days, months } = STEPS[frequencyFrom(frequency)]
-  const next = days ? addDays(date, days) : onDay(monthAfter(date, months), dayOfMonth ?? dayOf(date))
+  const next = days ? dateAfter(date, days) : onDay(monthAfter(date, months), dayOfMonth ?? dayOf(date))
   if (next === null) throw new Error(`Not a date: ${date}`)
   return next
 }

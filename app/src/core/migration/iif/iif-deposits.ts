@@ -16,7 +16,7 @@ export function bankSlip(db: Books, { date, memo, slip }: EntryPosting): number 
   if (!slip) return null
   const { account, rows: held } = listUndeposited(db)
   // Some programs date the payment a day after the deposit.
-  const until = addDays(date, DAYS_APART) ?? date
+  const until = addDays(date, DAYS_APART)
   const waiting = held.filter(({ paid_date }) => paid_date <= until)
   const taken: HeldPayment[] = []
   const others = slip.lines.filter((line) => {

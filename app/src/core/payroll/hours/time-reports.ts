@@ -102,7 +102,7 @@ export function missingTimesheets(db: Books, asked: { from: string; to: string; 
 function weekdaysIn(from: string, to: string): string[] {
   const last = daysBetween(from, to) ?? 0
   if (last > DAYS_MAX) throw new Error(BAD_PERIOD)
-  return Array.from({ length: Math.max(0, last + 1) }, (_, day) => addDays(from, day) ?? from).filter(
+  return Array.from({ length: Math.max(0, last + 1) }, (_, day) => addDays(from, day)).filter(
     (day) => new Date(day).getUTCDay() % 6 !== 0,
   )
 }

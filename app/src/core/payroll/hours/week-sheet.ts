@@ -27,7 +27,7 @@ export interface WeekSheet {
 export function weekSheet(db: Books, asked: { workerId: number; weekStart: string }): WeekSheet {
   const { id, name, kind } = existingWorker(db, asked.workerId)
   const weekStart = dayFrom(asked.weekStart, 'A week starts on a date, as YYYY-MM-DD')
-  const days = Array.from({ length: 7 }, (_, day) => addDays(weekStart, day) ?? weekStart)
+  const days = Array.from({ length: 7 }, (_, day) => addDays(weekStart, day))
   const found = listTime(db, { workerId: id, from: weekStart, to: days[6], limit: -1 })
   const totalMilli = hoursOf(found)
   return {

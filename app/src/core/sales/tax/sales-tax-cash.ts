@@ -1,5 +1,5 @@
 /** The sales tax return on a cash basis: tax counts when the customer pays. */
-import { addDays } from '../../dates'
+import { dateAfter } from '../../dates'
 import { type Books, row, rows } from '../../ledger/books'
 import { shareHalfAway, sumOf } from '../../ledger/money'
 import { stoodOn } from '../../trade/voiding'
@@ -30,7 +30,7 @@ const CASH_NOTE =
 export function salesTaxReportCash(db: Books, period: TaxPeriodInput) {
   const { from, to } = period
   const payable = payableOf(db, period)
-  const dayBefore = addDays(from, -1)
+  const dayBefore = dateAfter(from, -1)
   if (dayBefore === null) throw new Error(BAD_DATES)
   const asked = { from, dayBefore, asOf: to }
   const { chargedToDate, onPaidInvoices, ids } = taxToDate(db, asked)

@@ -81,7 +81,7 @@ export function salesTaxReport(db: Books, period: TaxPeriodInput) {
     totals: { invoices: invoices.length, credits: credits.length, ...totals },
     remitted,
     creditedInPeriod,
-    broughtInPeriod: tieBack.broughtIn - broughtIn(db, payable, addDays(from, -1) ?? from),
+    broughtInPeriod: tieBack.broughtIn - broughtIn(db, payable, addDays(from, -1)),
     due: totals.tax,
     ...takingsWithoutInvoice(db, payable, period),
     tieBack,

@@ -2,7 +2,7 @@
  * Lots: goods with a common batch number, or a single unit with its serial number. A lot's quantity is summed from its
  * movements. Its value is its share of the item's value.
  */
-import { addDays, today } from '../../dates'
+import { dateAfter, today } from '../../dates'
 import { dayFrom, daysFrom, nameFrom, textOf } from '../../input'
 import { type Books, insert, row, rows, update, value } from '../../ledger/books'
 import { shareHalfUp, sumOf } from '../../ledger/money'
@@ -143,7 +143,7 @@ const NO_DAY = 'A report of expiring lots needs a date, as YYYY-MM-DD'
 /** The lots in stock that have expired, or will do so within some days. */
 export function expiringLots(db: Books, { asOf: asked, withinDays }: ExpiryAsked = {}) {
   const asOf = dayFrom(asked ?? today(), NO_DAY)
-  const horizon = addDays(asOf, daysFrom(withinDays ?? 30, NO_DAY))
+  const horizon = dateAfter(asOf, daysFrom(withinDays ?? 30, NO_DAY))
   if (horizon === null) throw new Error(NO_DAY)
   const lots = listLots(db, { withStockOnly: true, expiringBefore: horizon })
   const isExpired = ({ expiry }: LotRow) => expiry !== null && expiry <= asOf
