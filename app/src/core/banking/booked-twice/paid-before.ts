@@ -62,7 +62,7 @@ export function paidBefore(db: Books, which: string, values: NamedValues): PaidB
        LEFT JOIN customers c ON c.id = i.customer_id LEFT JOIN vendors v ON v.id = b.vendor_id
      WHERE ${areDocuments} AND CASE
        WHEN (SELECT total > paid FROM ${INVOICE_SUMS} WHERE id = i.id) OR (SELECT total > paid FROM ${BILL_SUMS} WHERE id = b.id)
-       THEN EXISTS (${postedFor('(e.id)')}) OR i.id AND @isAhead END`,
+       THEN EXISTS (${postedFor('(e.id)')}) OR @isAhead END`,
     { ...values, asOf: LAST_DATE, isAhead: Number(ahead.length > 0) },
   )
   if (!unpaid.length) return []
@@ -97,38 +97,52 @@ interface Thing extends Counterpart {
   document: Found
 }
 
-/** What may be paid ahead: a part of an invoice, of which others may be paid too, or all of it and more. */
-function partsFor({ amount, description, text }: Movement, things: Thing[]): Thing[] {
-  const isSaid = isAhead(description)
+/** What may be paid ahead: a part of a document, of which others may be paid too, or all of an invoice and more. */
+function partsFor(movement: Movement, things: Thing[]): Thing[] {
+  const { amount, text } = movement
+  const isSaid = isSaidAhead(movement)
   // More was only paid for it a short time before.
   const sinceFor = ({ document: { lastInvoiced, day }, purse }: Thing) =>
     amount > purse.left ? laterOf(lastInvoiced, addDays(day, -DAYS_AHEAD) ?? day) : lastInvoiced
+  const isOpen = ({ kind, purse }: Thing) =>
+    amount > 0 ? kind === 'invoice' && purse.left > 0 : kind === 'bill' && purse.left >= -amount
   return things
-    .filter(({ party, purse }) => purse.left > 0 && (isSaid || text?.parties.includes(party)))
+    .filter((thing) => isOpen(thing) && (isSaid || text?.parties.includes(thing.party)))
     .map((thing) => ({ ...thing, amount: Math.min(amount, thing.purse.left), since: isSaid ? '' : sinceFor(thing) }))
 }
 
 /** How long before its invoice something may have been paid on an order. */
 const AHEAD_DAYS = 92
 
-/** The entries of money that was posted from the bank, and may have been paid ahead. */
+/** Whether a text says that money was paid ahead. What goes out is never brought to the bank, so a deposit is that too. */
+const isSaidAhead = ({ amount, description }: Pick<Movement, 'amount' | 'description'>): boolean =>
+  isAhead(description) || (amount < 0 && wordsIn(description).said.has('deposit'))
+
+/**
+ * The entries of money that was posted from the bank, and may have been paid ahead. Of what was paid to vendors, only the words
+ * tell that: many are paid both at the counter and by their bills.
+ */
 function perhapsAhead(db: Books, areDocuments: string, values: NamedValues): number[] {
   const told = rows<ToldEntry>(
     db,
-    `SELECT r.entry_id AS id, description
+    `SELECT r.entry_id AS id, description, amount_cents AS amount
      FROM bank_rows r
-     WHERE status = 'posted' AND amount_cents > 0 AND txn_date BETWEEN
+     WHERE status = 'posted' AND (amount_cents > 0) IN (SELECT source = 'invoice' FROM journal_entries e WHERE ${areDocuments})
+       AND txn_date BETWEEN
        date((SELECT entry_date FROM journal_entries e WHERE ${areDocuments} ORDER BY entry_date LIMIT 1), '-${AHEAD_DAYS} days')
        AND (SELECT entry_date FROM journal_entries e WHERE ${areDocuments} ORDER BY entry_date DESC LIMIT 1)`,
     values,
   )
-  const said = told.filter(({ description }) => isAhead(description))
-  return [...new Set([...said, ...earnedAlike(db, told, areDocuments, values)].map(({ id }) => id))]
+  const received = told.filter(({ amount }) => amount > 0)
+  return [
+    ...new Set([...told.filter(isSaidAhead), ...earnedAlike(db, received, areDocuments, values)].map(({ id }) => id)),
+  ]
 }
 
 interface ToldEntry {
   id: number
   description: string
+  amount: number
 }
 
 /**
