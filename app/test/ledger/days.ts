@@ -1,4 +1,5 @@
 /** Random events in the journal. */
+import { accountsToldOf } from '../../src/core/banking/mended-entries'
 import { addDays, laterOf, now } from '../../src/core/dates'
 import { unarchiveAccount } from '../../src/core/ledger/account-archiving'
 import { accountByCode } from '../../src/core/ledger/accounts'
@@ -154,9 +155,11 @@ export const happenings: RoomDays['happenings'] = {
       }))
       // What cannot follow is said before.
       if (saidBefore(db, id, elsewhere).length) return
+      const isTold = accountsToldOf(db, id).length > 0
       const { replacementId } = correctEntry(db, id, { date, reverseOn, lines: elsewhere })
-      // What stood until a later day, and has that one since, does not get its own day back.
-      if (reverseOn !== entry_date) return
+      // What stood until a later day, and has that one since, does not get its own day back. Nor does a row from the bank that
+      // waits again.
+      if (reverseOn !== entry_date || isTold) return
       return () => {
         const back = { date: reverseOn, reverseOn: date, lines: lines.map(asRequest) }
         correctEntry(db, standingEntry(db, replacementId), back)
