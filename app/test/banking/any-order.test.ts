@@ -88,7 +88,12 @@ function bringing(world: World, rowId: number, work: () => unknown): void {
   const { db } = world
   const last = value<number>(db, 'SELECT MAX(id) FROM journal_entries') ?? 0
   work()
-  const made = rows<{ id: number }>(db, 'SELECT id FROM journal_entries WHERE id > ? AND reverses_id IS NULL', last)
+  const made = rows<{ id: number }>(
+    db,
+    `SELECT id FROM journal_entries
+     WHERE id > ? AND (reverses_id IS NULL OR id IN (SELECT entry_id FROM bounced_payments))`,
+    last,
+  )
   const entries = made.map(({ id }) => id)
   world.brought = [...world.brought, { rowId, entries, moved: sumOf(movedBy(db, entries), ({ cents }) => cents) }]
 }
@@ -212,6 +217,22 @@ const STEPS: Record<string, (world: World) => unknown> = {
     const paid = value<string>(db, 'SELECT paid_date FROM payments WHERE id = ?', paymentId) ?? ''
     bouncePayment(db, { paymentId, date: by.pick([paid, day()]) })
   },
+  'a row for a payment that came back'(world) {
+    const { db, by, day } = world
+    const open = by.pick(listInvoices(db).filter(({ totals }) => totals.balance > 0))
+    if (!open) return
+    const paid = { date: day(), amount: open.totals.balance }
+    const id = recordPayment(db, { invoiceId: open.id, ...paid, depositAccountCode: '1000' })
+    const others = by.pick([[], [{ accountCode: '6100', amount: -300 }]])
+    const amount = sumOf(others, (fee) => fee.amount) - paid.amount
+    const row = { date: laterOf(paid.date, day()), description: 'UNPAID CHEQUE', reference: '', amount }
+    const fileSha = `${by.below(1e9)}`
+    commitImport(db, { accountId: idOf(db, '1000'), rows: [row], sourceName: fileSha, fileSha })
+    const rowId = value<number>(db, 'SELECT MAX(id) FROM bank_rows') ?? 0
+    const parts = [{ kind: 'bounce' as const, id, amount: -paid.amount }]
+    bringing(world, rowId, () => recordBankRow(db, { rowId, parts, others }))
+    if (by.below(2)) putRowBack(db, { rowId })
+  },
   'an entry reversed'(world) {
     const { db } = world
     const id = anyOf(world, 'SELECT id FROM journal_entries WHERE reverses_id IS NULL ORDER BY id DESC LIMIT 20')
@@ -299,7 +320,7 @@ const REFUSED = [
     'leaves nothing of',
   ],
   ...['can be put back', 'already in the books', 'already reversed', 'is more than the', 'and the row to'],
-  ...['do not come to the money', 'record it on its invoice again', 'does not wait any more', 'does not have the'],
+  ...['do not come to the money', 'settled otherwise since', 'does not wait any more', 'does not have the'],
   ...[
     'No import 0',
     'of that file',
@@ -402,5 +423,12 @@ test.each([1, 2, 3, 4, 5, 6])('what bank rows have recorded is neither lost nor 
     }
     const wrong = sumsOf(world).filter(([, is, hasToBe]) => is !== hasToBe)
     expect([...wrong, ...notGone(world), ...notWhole(world)], `turn ${turn}, after ${name}`).toEqual([])
+    // Once a payment counts again, it may come back once more.
+    const undone = `SELECT id FROM journal_entries e
+      WHERE reverses_id IS NOT NULL AND EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)`
+    forget(
+      world,
+      rows<{ id: number }>(db, undone).map(({ id }) => id),
+    )
   }
 })

@@ -156,13 +156,13 @@ function checkSum({ amount_cents }: BankRow, parts: { amount: number }[], why = 
 
 /**
  * What was posted after an entry, and how much of it moved on the account of a row: nothing with the payments on its slip.
- * All of it was recorded from the row, but for what tells that a payment came back.
+ * All of it was recorded from the row, but for what a payment that came back has taken off its slip: that goes with it.
  */
 const madeSince = (db: Books, last: number, { account_id: accountId }: BankRow) =>
   rows<{ id: number; amount: number; isRecorded: 0 | 1 }>(
     db,
     `SELECT e.id, SUM(IIF(account_id = @accountId, debit_cents - credit_cents, 0)) AS amount,
-       reverses_id IS NULL AND e.id NOT IN (SELECT entry_id FROM bounced_payments) AS isRecorded
+       reverses_id IS NULL OR e.id IN (SELECT entry_id FROM bounced_payments) AS isRecorded
      FROM journal_entries e JOIN journal_lines l ON l.entry_id = e.id WHERE e.id > @last GROUP BY e.id`,
     { last, accountId },
   )
