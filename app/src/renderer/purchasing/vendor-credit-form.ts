@@ -31,11 +31,7 @@ export async function vendorCreditForm(): Promise<void> {
     add: 'Add line',
     line: () => ({
       description: textField('Description', '', { placeholder: 'What they credited' }),
-      accountCode: accountField(
-        'Put it back to',
-        usualAccount(typed.vendorId, vendors),
-        boughtFor(['expense', 'asset']),
-      ),
+      accountCode: accountField('Put it back to', usualAccount(typed.vendorId, vendors), boughtFor()),
       amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
     }),
     isBlank: ({ description, amount }) => !(description.held || amount.held),
