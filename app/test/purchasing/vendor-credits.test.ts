@@ -6,6 +6,7 @@ import { apAging } from '../../src/core/purchasing/ageing'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
 import { createBill } from '../../src/core/purchasing/bill-writing'
 import { getBill } from '../../src/core/purchasing/bills'
+import { letOffBill } from '../../src/core/purchasing/credits/discounts'
 import { enterVendorCredit, voidVendorCredit } from '../../src/core/purchasing/credits/vendor-credit-entering'
 import {
   applyVendorCredit,
@@ -19,6 +20,7 @@ import { createVendorCredit, type NewVendorCredit } from '../../src/core/purchas
 import { getVendorCredit, listVendorCredits } from '../../src/core/purchasing/credits/vendor-credits'
 import { createVendor } from '../../src/core/purchasing/vendors'
 import { newBooks } from '../books'
+import { openShop } from '../stockroom/shop'
 
 let db: Books
 let vendorId: number
@@ -167,4 +169,19 @@ test('a void credit is out of the books, and its number can be taken again', () 
   expect(() => voidVendorCredit(db, id)).toThrow('That credit is already void')
   const again = credit({ reference: 'CN-1' })
   expect(listVendorCredits(db, { onlyOpen: true }).map((open) => open.id)).toEqual([again])
+})
+
+test('what is let off a bill leaves the value of its goods, since they may be sold already', () => {
+  const shop = openShop('BOLT')
+  const lines = [
+    { itemCode: 'BOLT', qty: 5000, amount: 10_000 },
+    { accountCode: '2200', amount: 1900 },
+  ]
+  const id = createBill(shop, { vendorId: 1, billDate: date, lines, enter: true })
+  const creditId = letOffBill(shop, { id, amount: 238, date, reason: '2%' })
+  const credited = getVendorCredit(shop, creditId)?.lines.map((line) => [line.account_code, line.amount_cents])
+  expect(credited).toEqual([
+    ['5000', 200],
+    ['2200', 38],
+  ])
 })

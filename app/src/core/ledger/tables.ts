@@ -101,6 +101,7 @@ export const tables: Tables = {
       ix_entries_year_end: "(id) WHERE source = 'year_end'",
       ix_entries_disposal: "(id) WHERE source = 'disposal'",
       ix_entries_depreciation: "(id) WHERE source = 'depreciation'",
+      ix_entries_vendor_credit: "(id) WHERE source = 'vendor_credit'",
       ix_entries_opening: `(id) WHERE ${IS_OPENING_ENTRY}`,
     },
   },

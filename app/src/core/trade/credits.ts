@@ -81,3 +81,12 @@ export const linesOfCredit = <Line>(
      WHERE l.credit_id = ? ORDER BY l.sort_order, l.id`,
     creditId,
   )
+
+/** What is let off an invoice or a bill, since it was paid early. */
+export interface LetOff {
+  /** The document. */
+  id: number
+  amount: number
+  date: string
+  reason: string
+}

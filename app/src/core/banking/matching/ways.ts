@@ -49,6 +49,11 @@ export const isTakenBack = saying(
   'rück(?:last|buch|gabe)|impay|rejet|devol|devuel|insolut|stornier',
 )
 
+/** Whether less was paid than was owed, since it was paid early. */
+export const isLessDiscount = saying(
+  'skonto|sconto|discount|escompte|korting|descuento|desconto|rabat|kassarabatt|käteisalennus|skonta',
+)
+
 /** Whether it pays what was withheld from wages. */
 export const isTaxOnWages = saying('\\bpaye\\b|payroll tax|lohnsteuer|loonheffing|urssaf')
 
