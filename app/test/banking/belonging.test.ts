@@ -455,6 +455,13 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     -50_000,
     [/^The bank says that 50.00/],
   ],
+  [
+    'what a loan costs besides, where the bank names that as well',
+    () => {},
+    'ECHEANCE PRET 348 DONT CAP 361,20 ASS. 14,20E INT. 37,18E COM. 0,00E',
+    -41_258,
+    [/^The bank says that 51.38/],
+  ],
 ])('before it is posted as new, somebody is asked about %s', (_, has, told, amount, asked) => {
   has()
   bring([['2026-03-09', told, amount]])

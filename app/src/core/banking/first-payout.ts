@@ -10,6 +10,7 @@ import { expectedFor } from '../ledger/own-accounts'
 import { earlierThrough } from './beginnings'
 import { mayPayTakings, typedTakings } from './belonging/belonging'
 import type { Counterpart } from './matching/counterparts'
+import { isNear } from './matching/kept-back'
 import type { Movement } from './matching/movements'
 import { PAYOUT_DAYS, payerOf } from './matching/takings'
 
@@ -28,22 +29,33 @@ export function firstPayoutIn(db: Books, row: Movement): FirstPayout[] {
   const soon = { ...row, date: addDays(date, PAYOUT_DAYS) }
   const typed = typedTakings(db, [row, soon]).filter(({ day, isSomebody }) => day > earlier.began && !isSomebody)
   const days = [...groupedBy(typed, ({ day }) => day).values()].filter(([{ day }]) => day < date)
-  if (typed.length && !days.length) return paysAgain(db, row) ? [{ takings: [], earlier: amount }] : []
-  return days.flatMap((_, at) => {
+  const others = typed.length ? nextPayouts(db, row) : []
+  const [firstDay] = days
+  const isPaidNext =
+    firstDay &&
+    others.some((next) =>
+      isNear(
+        sumOf(firstDay, ({ amount }) => amount),
+        next,
+      ),
+    )
+  const allBefore = firstDay ? isPaidNext : others.length > 0
+  const withDays = days.flatMap((_, at) => {
     const takings = days.slice(0, at + 1).flat()
     const rest = amount - sumOf(takings, (each) => each.amount)
     return rest > 0 ? [{ takings, earlier: rest }] : []
   })
+  return [...(allBefore ? [{ takings: [], earlier: amount }] : []), ...withDays]
 }
 
-/** Whether whoever has sent a row sends others soon, as card companies do. */
-const paysAgain = (db: Books, row: Movement): boolean =>
-  rows<{ description: string }>(
+/** What whoever has sent a row sends soon after it, as card companies do. */
+const nextPayouts = (db: Books, row: Movement): Pick<Movement, 'amount' | 'description'>[] =>
+  rows<Pick<Movement, 'amount' | 'description'>>(
     db,
-    `SELECT description FROM bank_rows
+    `SELECT amount_cents AS amount, description FROM bank_rows
      WHERE account_id = @accountId AND amount_cents > 0 AND txn_date > @date AND txn_date <= date(@date, '${PAYOUT_DAYS} days')`,
     { accountId: row.accountId, date: row.date },
-  ).some((other) => payerOf(other) === payerOf(row))
+  ).filter((next) => payerOf(next) === payerOf(row))
 
 /** Asks about income that was earned before the books began. */
 export function earnedEarlier(db: Books, row: Movement): string | null {

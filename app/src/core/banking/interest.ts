@@ -1,15 +1,21 @@
 /** Interest that is paid back together with a loan, where the bank names both sums: "TILGUNG 450,00 ZINSEN 50,00". */
+import { sumOf } from '../ledger/money'
 import type { BankRow } from './bank-rows'
 
 const SUM = '\\d+(?:[., ]\\d{3})*[.,]\\d\\d(?!\\d)'
 const WORDS =
   'interest|zins|int[ée]r[êeé]t|intere[sc]|juros|rente|r[äa]nta|renta|odset|úrok|kamat|korko|faiz|процент|τόκ'
-const INTEREST = new RegExp(`(?:${WORDS})\\p{L}*\\D{0,9}(${SUM})`, 'iu')
+const sumAfter = (words: string) => new RegExp(`(?:${words})\\p{L}*\\D{0,9}(${SUM})`, 'iu')
+const INTEREST = sumAfter(WORDS)
+const PAID_BACK = sumAfter('\\bcap(?:ital)?\\b|tilgung|principal|amorti')
 
-/** The cents that are interest; 0 where the bank does not tell. */
+/** The cents that are interest, with what else a loan costs; 0 where the bank does not tell. */
 export function interestIn({ description, amount_cents }: Pick<BankRow, 'description' | 'amount_cents'>): number {
   const centsOf = (sum: string) => Number(sum.replace(/\D/g, ''))
-  const interest = centsOf(INTEREST.exec(description)?.[1] ?? '')
-  const sums = description.match(new RegExp(SUM, 'g')) ?? []
-  return interest > 0 && sums.some((sum) => -amount_cents === interest + centsOf(sum)) ? interest : 0
+  const after = (words: RegExp) => centsOf(words.exec(description)?.[1] ?? '')
+  const sums = (description.match(new RegExp(SUM, 'g')) ?? []).map(centsOf)
+  // Such as "DONT CAP 361,20 ASS. 14,20 INT. 37,18".
+  if (after(PAID_BACK) && sumOf(sums, (cents) => cents) === -amount_cents) return -amount_cents - after(PAID_BACK)
+  const interest = after(INTEREST)
+  return interest > 0 && sums.some((cents) => -amount_cents === interest + cents) ? interest : 0
 }

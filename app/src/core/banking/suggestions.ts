@@ -28,6 +28,7 @@ export interface Suggestion {
 /** An earlier choice of account: the other side of an entry, with the memo in the form in which memos are compared. */
 interface CodedLine extends Pick<AccountRow, 'id' | 'code' | 'name'> {
   memo: string
+  isBroughtIn?: 0 | 1
 }
 
 /** What of a row tells its account. */
@@ -40,8 +41,8 @@ type RowWords = Pick<BankRow, 'description' | 'reference'>
 export function suggestionsFor(db: Books, statementAccountId: number): (told: RowWords) => Suggestion | null {
   const fees = feesOf(db, statementAccountId)
   const deposits = accountIfAny(db, 'customerDeposits')
-  // Who has paid ahead once pays what they owe the next time.
-  const isHabit = ({ id }: CodedLine) => id !== deposits?.id
+  // Who has paid ahead once pays what they owe the next time. And what the owner brings in tells nothing of other money.
+  const isHabit = ({ id, isBroughtIn }: CodedLine) => id !== deposits?.id && !isBroughtIn
   // Statements repeat the same few descriptions, so only the newest choice for each is compared, and each is looked up once.
   const before = groupedBy(chosenBefore(db, statementAccountId).filter(isHabit), ({ memo }) => memo)
   const newest = [...before.values()].map(([last]) => last)
@@ -100,8 +101,9 @@ interface Chosen extends CodedLine {
 const chosenBefore = (db: Books, accountId: number): Chosen[] =>
   comparable(
     db,
-    `SELECT a.id, a.code, a.name, r.description AS memo, COUNT(*) > 1 AS isSplit
-     FROM (SELECT id, entry_id, txn_date, description FROM bank_rows
+    `SELECT a.id, a.code, a.name, r.description AS memo, COUNT(*) > 1 AS isSplit,
+       a.type = 'equity' AND amount_cents > 0 AS isBroughtIn
+     FROM (SELECT id, entry_id, txn_date, description, amount_cents FROM bank_rows
            WHERE status IN ('posted', 'ignored') AND entry_id IS NOT NULL AND +account_id = @accountId
              AND reference NOT LIKE '%:fee'
            ORDER BY txn_date DESC, id DESC LIMIT @limit) r

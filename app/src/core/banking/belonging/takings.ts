@@ -81,7 +81,7 @@ export function payoutsIn(row: Movement, { held, takings, payers }: Money): Coun
   // What others have kept tells at least which of several days are the likeliest.
   const likely = usual ?? [...known.values()].at(-1)
   // Takings that nobody has typed may have been posted from such rows. That says nothing of those in the books.
-  const banked = row.text?.isRegular ? [] : held.filter(({ method }) => !isCarried(method))
+  const banked = row.text?.isRegular && usual === undefined ? [] : held.filter(({ method }) => !isCarried(method))
   const able = [...banked, ...takings].filter((each) => isEarlier(each, row) && isLeft(each) && each.fits(row))
   const payoutOf = (own: Counterpart[]): Counterpart[] => {
     const [first, ...others] = paidOutAs(own, row, likely).sort(takingsFirst)
