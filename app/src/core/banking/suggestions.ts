@@ -124,7 +124,7 @@ const comparable = <Line extends CodedLine>(db: Books, sql: string, values: Name
     .filter(({ memo }) => isTelling(memo))
 
 /** The words of a description, in any script. Many differ in their numbers alone. */
-const comparedWords = (description: string): string => wordsWithout(description.replace(/\d+/g, ' '))
+export const comparedWords = (description: string): string => wordsWithout(description.replace(/\d+/g, ' '))
 
 /**
  * Where words say only how money went, the next may be for anything, unless it was cash: that goes to and fro between the
