@@ -87,10 +87,10 @@ function settlesNothing(db: Books, { amount_cents: amount }: BankRow, code: stri
   return 'Posted here, this money settles nothing, and what waits for it stays open. Choose what it was for in place of the account.'
 }
 
-/** Whether money can only be that of payments which wait to be banked, and is not older than these books. */
+/** Whether money can only be that of payments which wait to be banked. Takings may wait there, too. */
 function isBanked(db: Books, amount: number): boolean {
-  const { listed, difference, broughtIn } = depositCheck(db, { asOf: today() })
-  return listed > 0 && amount > Math.min(difference, broughtIn)
+  const { listed, difference } = depositCheck(db, { asOf: today() })
+  return listed > 0 && amount > difference
 }
 
 /** Asks about a payment on a link that is recorded by now, and which a file of Stripe's tells again. */
