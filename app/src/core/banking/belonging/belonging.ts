@@ -10,6 +10,7 @@ import { type Counterpart, giveBack } from '../matching/counterparts'
 import { isNamed, MAY_BE, oddsOf } from '../matching/judge'
 import { type Movement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
+import { payerOf } from '../matching/takings'
 import { readTexts, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
 import { leftFor, matchAll } from './choosing'
@@ -37,6 +38,10 @@ export const belongings = (db: Books): Map<number, Belonging> => matchedNow(db).
 
 /** The waiting rows that tell of a movement of their own, with what their texts were found to say. */
 export const readRows = (db: Books): ToldRow[] => matchedNow(db).rows
+
+/** Whether a waiting row comes from somebody who has paid out takings to its account before. */
+export const isOfPayer = (db: Books, { account_id, amount_cents, description }: BankRow): boolean =>
+  amount_cents > 0 && (matchedNow(db).money.payers.get(account_id)?.has(payerOf({ description })) ?? false)
 
 /** Whether that is known, as the books are now. */
 export const areMatched = (db: Books): boolean => remembered.get(db)?.state === stateOf(db)
