@@ -8,6 +8,7 @@ import { postBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts'
 import { importBatches, listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { commitStatement, planStatement, withFile } from '../../src/core/banking/statement-import'
+import type { Books } from '../../src/core/ledger/books'
 import { chooseOfxStatement, pickStatement } from '../../src/core/statements/held-files'
 import { newBooks } from '../books'
 import { commit, preview } from './importing'
@@ -61,6 +62,17 @@ test('a file with semicolons from an old program is checked and imported as its 
   expect(preview(db, { ...reading, token: next })).toMatchObject({ counts: { toImport: 2 }, isSideOpen: true })
 })
 
+/** Imports a table, and gives how many of its rows came in. */
+function importLines(db: Books, lines: string[]): number {
+  const picked = pickStatement(db, fileOf('bank.csv', `${lines.join('\n')}\n`))
+  if (picked.kind === 'ofx') throw new Error('That is no OFX file')
+  const { token, mapping, dateOrder } = picked
+  const reading = { token, accountId: 1, mapping, dateOrder: dateOrder.order }
+  const { toImport } = preview(db, reading).counts
+  expect(commit(db, reading).imported).toBe(toImport)
+  return toImport
+}
+
 const columns = 'Date,Description,Amount'
 test.each([
   [
@@ -80,21 +92,21 @@ test.each([
   ],
 ])('what moves in the evening %s is new, though as much moved at noon, and comes in once', (_, noon, evening) => {
   const db = newBooks()
-  const bring = (lines: string[]) => {
-    const picked = pickStatement(db, fileOf('bank.csv', `${lines.join('\n')}\n`))
-    if (picked.kind === 'ofx') throw new Error('That is no OFX file')
-    const { token, mapping, dateOrder } = picked
-    const reading = { token, accountId: 1, mapping, dateOrder: dateOrder.order }
-    const { toImport } = preview(db, reading).counts
-    expect(commit(db, reading).imported).toBe(toImport)
-    return toImport
-  }
+  const bring = (lines: string[]) => importLines(db, lines)
   expect(bring(noon)).toBe(noon.length - 1)
   for (const { id } of rowsToReview(db)) postBankRow(db, { rowId: id, categoryCode: '6950' })
   expect(bring(evening)).toBe(evening.length - 1)
   expect(rowsToReview(db).map(({ belongsTo }) => belongsTo)).toEqual(evening.slice(1).map(() => null))
   for (const { id: rowId } of rowsToReview(db)) expect(doubtsAbout(db, { rowId, categoryCode: '6950' })).toEqual([])
   expect([bring(noon), bring(evening)]).toEqual([0, 0])
+})
+
+test('a row whose words the bank has completed since seems to be the same', () => {
+  const db = newBooks()
+  importLines(db, [columns, '2026-12-30,TESCO,-4.00', '2026-12-30,RENT,-900.00'])
+  for (const { id } of rowsToReview(db)) postBankRow(db, { rowId: id, categoryCode: '6950' })
+  expect(importLines(db, [columns, '2026-12-30,TESCO STORES 3312,-4.00', '2026-12-30,RENT,-900.00'])).toBe(1)
+  expect(rowsToReview(db)).toMatchObject([{ belongsTo: { kind: 'row', isInBooks: true, ids: [1] } }])
 })
 
 test('rows that came in while a file was being read do not come in twice, whatever they were described by', () => {

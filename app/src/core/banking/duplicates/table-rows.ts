@@ -180,7 +180,8 @@ type IsAlike = (row: StatementRow) => (before: RowBefore) => boolean
 
 /**
  * The new rows that may be earlier ones in other words. A table tells all movements of a day, so one that it seems to
- * lack is probably another of its rows, of the same amount. Only a table with the same columns would have the same words.
+ * lack is probably another of its rows, of the same amount. A table with the same columns has the same words, or more once
+ * the bank has completed them.
  */
 function likelyDuplicates(
   choices: Map<StatementRow, RowBefore[]>,
@@ -189,13 +190,18 @@ function likelyDuplicates(
   const found = new Map<StatementRow, RowBefore>()
   const taken = new Set(again.values())
   for (const [row, before] of choices) {
-    const other = again.has(row) ? undefined : before.find((one) => !taken.has(one) && !one.hasSameColumns)
+    const other = again.has(row)
+      ? undefined
+      : before.find((one) => !taken.has(one) && (!one.hasSameColumns || goesOn(row, one)))
     if (!other) continue
     taken.add(other)
     found.set(row, other)
   }
   return found
 }
+
+const goesOn = ({ description }: StatementRow, { text }: RowBefore): boolean =>
+  text !== '' && plain(description).startsWith(text)
 
 const saysTheSame: IsAlike = (row) => {
   const now = saidOf(row)
