@@ -246,7 +246,7 @@ function withInterest(row: BankRow, category: AccountRow | null, { row: { text }
 /** Asks about a payout like those that had takings of the books, if nothing there fits it. */
 const notTyped = (db: Books, row: BankRow, known: Weighed): string | null =>
   isOfPayer(db, row) && mayPayTakings(known.row)
-    ? 'This seems to pay out takings that are missing in your books. Enter those there first.'
+    ? 'This seems to pay out takings, but none of yours come to its sum. Enter them in your books first, or correct them there.'
     : null
 
 /** Asks about money of card payments that would not be taken from the account in which they wait. */
