@@ -1,5 +1,6 @@
 /** Reads money as banks write it: with its currency, the decimal mark of the country, and marks for in and out. */
 import { parseAmount } from '../table-files/amounts'
+import { SHORT_MAX } from './limits'
 import { type Side, sideOf } from './sides'
 import { CURRENCIES } from './words'
 
@@ -20,7 +21,7 @@ export type AmountReader = (cell: string) => WrittenAmount | null
 export function amountReader(cells: string[], isDotted = false): AmountReader {
   const mark = decimalMarkOf(cells, isDotted)
   return (cell) => {
-    if (cell.length > TEXT_MAX) return null
+    if (cell.length > SHORT_MAX) return null
     const { number, letters } = apart(cell)
     const plain = plainNumber(number)
     const cents = parseAmount(mark ? withPoint(plain, mark) : plain)
@@ -30,6 +31,9 @@ export function amountReader(cells: string[], isDotted = false): AmountReader {
   }
 }
 
+/** Reads an amount that stands alone, with nothing to tell its decimal mark by. */
+export const readAmount = amountReader([])
+
 /** The number in a cell, and the letters behind it that say which way the money went: "4.20 CR" or "4.20(Dr)". */
 function apart(cell: string): { number: string; letters: string } {
   const written = cell.trim()
@@ -38,9 +42,6 @@ function apart(cell: string): { number: string; letters: string } {
 }
 
 const MARKED = /^(.*?)(?<!\p{L})(?:\(([CD]R)\)|([CD]R|[CDHS]|debit|credit))\.?$/iu
-
-/** Much longer than any amount with its currency. */
-const TEXT_MAX = 60
 
 const CODES = new RegExp(CURRENCIES, 'gu')
 const SYMBOLS = /\p{L}{0,3}\p{Sc}|(?<!\p{L})(kr|zł|kč|ft|rs|lei|tl|r)\.?(?!\p{L})|[円元]/giu
@@ -61,7 +62,7 @@ type DecimalMark = '.' | ','
 function decimalMarkOf(cells: string[], isDotted: boolean): DecimalMark | null {
   const marks = new Set(
     cells.flatMap(
-      (cell) => (cell.length <= TEXT_MAX && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
+      (cell) => (cell.length <= SHORT_MAX && /[.,]/.test(cell) && decimalMarkIn(plainNumber(apart(cell).number))) || [],
     ),
   )
   const [mark = null] = marks

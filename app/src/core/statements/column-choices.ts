@@ -1,12 +1,12 @@
 /** The possible choices of the columns that tell what moved, and how likely each is. */
 import type { MoneyColumn, SideColumn } from './money-columns'
-import type { MoneyPlaces } from './moved-amounts'
+import { type MoneyPlaces, NOWHERE } from './moved-amounts'
 import type { Side } from './sides'
 
 /** One possible choice of columns. The lower its rank, the likelier it is. */
 export interface ColumnChoice {
   rank: number
-  places: Partial<MoneyPlaces>
+  places: MoneyPlaces
 }
 
 /** All choices. `sides` is a column with words for the direction. */
@@ -83,7 +83,7 @@ function singleColumn(
   if (share < 0.5) rank += DOUBTS.isSparse
   return directions.map((direction, at) => ({
     rank: rank + 0.05 * at,
-    places: { amount: place, direction },
+    places: { ...NOWHERE, amount: place, direction },
   }))
 }
 
@@ -108,7 +108,7 @@ function namedPair(columns: MoneyColumn[]): ColumnChoice[] {
   if (!debit?.share && !credit?.share) return []
   // A single one may be only a part of the total, such as "Charges" in a list of payouts.
   const rank = debit && credit && !isFilledTwice(debit, credit) ? RANKS.pair : RANKS.doubtfulPair
-  return [{ rank, places: { debit: debit?.place ?? null, credit: credit?.place ?? null } }]
+  return [{ rank, places: { ...NOWHERE, debit: debit?.place ?? null, credit: credit?.place ?? null } }]
 }
 
 /** Two such columns without headings, of which each row fills only one. Money out mostly comes first. */
@@ -136,8 +136,8 @@ function halfEmptyPairs(columns: MoneyColumn[]): ColumnChoice[] {
 }
 
 const eitherOrder = (out: MoneyColumn, into: MoneyColumn, rank: number): ColumnChoice[] => [
-  { rank, places: { debit: out.place, credit: into.place } },
-  { rank: rank + 0.05, places: { debit: into.place, credit: out.place } },
+  { rank, places: { ...NOWHERE, debit: out.place, credit: into.place } },
+  { rank: rank + 0.05, places: { ...NOWHERE, debit: into.place, credit: out.place } },
 ]
 
 /** Whether most rows fill one of the two columns, and none both. */

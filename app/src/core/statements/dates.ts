@@ -1,5 +1,8 @@
 /** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
+
+import { remembering } from '../remembering'
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
+import { SHORT_MAX } from './limits'
 import { isDayFirst, plainWords } from './words'
 
 /**
@@ -15,16 +18,8 @@ export function statementDate(cell: string, order?: DateOrder): string | null {
 const SHORT = /^(\d\d)[-/.](\d\d)[-/.](\d\d)$/
 
 /** Makes a reader for the dates of a statement. It remembers what it has read, since many dates are the same. */
-export function dateReader(order: DateOrder): (cell: string) => string | null {
-  const known = new Map<string, string | null>()
-  return (cell) => {
-    const day = known.get(cell)
-    if (day !== undefined) return day
-    const read = statementDate(cell, order)
-    known.set(cell, read)
-    return read
-  }
-}
+export const dateReader = (order: DateOrder): ((cell: string) => string | null) =>
+  remembering((cell) => statementDate(cell, order))
 
 /** Whether a cell holds a date, in whatever order. */
 export const holdsDate = (cell: string): boolean =>
@@ -58,7 +53,7 @@ function isShortYearFirst(dates: string[]): boolean {
 
 /** The date without its time and other additions, in a form that `toIsoDate` reads. */
 function plainDate(cell: string): string {
-  const written = cell.length > TEXT_MAX ? '' : cell.trim()
+  const written = cell.length > SHORT_MAX ? '' : cell.trim()
   if (/^[\d/-]*$/.test(written) && ![8, 14].includes(written.length) && !BUDDHIST.test(written)) return written
   const date = written
     .replace(/^[='"]+|["']+$/g, '')
@@ -74,9 +69,6 @@ function plainDate(cell: string): string {
 
 /** In Thailand, the year 2026 is 2569. */
 const BUDDHIST = /(?<!\d)25[4-9]\d(?!\d)/
-
-/** Longer than any date with its weekday, time and time zone. */
-const TEXT_MAX = 60
 
 const TIME =
   /(?:(?<=\d)T|[\s,]+|(?<=\d{4})-)(?:\d\d?:\d\d(?:[:.,]\d+)*|\d\d\.\d\d\.\d\d)\s*(?:[ap]\.?m\.?)?\s*(?:Z|[A-Z]{3,4}|[-+]\d\d:?(?:\d\d)?)?$/i

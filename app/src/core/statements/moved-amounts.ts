@@ -1,6 +1,6 @@
 /** Reads what moved in each row of a statement, from the columns that tell it. */
 
-import { amountReader, type WrittenAmount } from './amounts'
+import { amountReader, readAmount, type WrittenAmount } from './amounts'
 import { asBalanceTells, type RowOrder, signedByBalance } from './running-balance'
 import { areTurned, bothSides, isFeeBack, type Side, sidesIn } from './sides'
 import { moneyKind } from './words'
@@ -19,6 +19,15 @@ export interface MoneyPlaces {
   /** A fee that the bank has taken off, and that the amount does not include. */
   fee: number | null
   balance: number | null
+}
+
+export const NOWHERE: MoneyPlaces = {
+  amount: null,
+  debit: null,
+  credit: null,
+  direction: null,
+  fee: null,
+  balance: null,
 }
 
 export interface MoneyReading {
@@ -122,14 +131,12 @@ export function isOneSided(rows: string[][], headings: string[], places: MoneyPl
     !isTold &&
     rows.every((cells) =>
       [amount, debit, credit].every((place) => {
-        const written = place === null ? null : readAny(cells[place] ?? '')
+        const written = place === null ? null : readAmount(cells[place] ?? '')
         return written?.sign !== '-' && !written?.side
       }),
     )
   )
 }
-
-const readAny = amountReader([])
 
 /** The balance in each row; null where there is none. */
 export const balancesIn = (

@@ -11,7 +11,7 @@ import {
   WIDTH_MAX,
 } from '../table-files/delimited-text'
 import { type Table, tableOf } from '../table-files/headings'
-import { amountReader } from './amounts'
+import { readAmount } from './amounts'
 import { holdsDate } from './dates'
 
 export type Movements = Pick<Table, 'columns' | 'rows'>
@@ -73,7 +73,6 @@ function headingsAmong(above: TableRow[], first: TableRow): TableRow | undefined
   return above.findLast((row) => worthOf(row) >= most)
 }
 
-const readAmount = amountReader([])
 const isData = (cell: string): boolean => readAmount(cell) !== null || IN_THOUSANDS.test(cell) || holdsDate(cell)
 
 /** Such as "73.473", which has no decimals in many countries. */

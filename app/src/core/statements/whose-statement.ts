@@ -1,5 +1,6 @@
 /** Tells of which of the holder's accounts a file is a statement, where it says so. */
-import { dateReader } from './dates'
+import { remembering } from '../remembering'
+import { holdsDate } from './dates'
 import type { StatementTable } from './files'
 import type { HeldFile } from './held-files'
 import { isPaidOff } from './sides'
@@ -25,8 +26,8 @@ export function accountsIn(file: HeldFile): string[] {
     return OWN.test(words) || (place < date && OWN_AT_FIRST.test(words)) ? place : []
   })
   if (!places.length) return []
-  const readers = [dateReader('dmy'), dateReader('mdy')]
-  const movements = rows.filter(({ cells }) => readers.some((dayIn) => dayIn(cells[date] ?? '')))
+  const isDated = remembering(holdsDate)
+  const movements = rows.filter(({ cells }) => isDated(cells[date] ?? ''))
   const told = places.map((place) => [...new Set(movements.map(({ cells }) => cells[place]?.trim() ?? ''))])
   // Other programs list an account of the books on each row, such as "Office". That is none at a bank.
   return (

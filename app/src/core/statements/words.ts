@@ -1,25 +1,27 @@
 /** The words by which the banks of many countries head the columns of a statement, and say which way money went. */
 import { remembering } from '../remembering'
+import { SHORT_MAX } from './limits'
 
-/**
- * A text in small letters without accents, with one blank for everything else: "Solde (€)" is "solde", and "Beløb" is
- * "belob".
- */
-export const plainWords = (text: string): string =>
+/** Letters that Unicode does not take apart into a plain one and an accent. */
+const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' }
+
+/** A text in small letters without accents. */
+export const withoutAccents = (text: string): string =>
   text
     .normalize('NFKD')
     .toLowerCase()
     .replace(/\p{M}/gu, '')
-    .replace(/[øłđıßæ]/g, (letter) => WHOLE_LETTERS[letter] ?? '')
+    .replace(/[øłđıßæœ]/g, (letter) => WHOLE_LETTERS[letter] ?? letter)
+
+/** The same with one blank for everything else: "Solde (€)" is "solde", and "Beløb" is "belob". */
+export const plainWords = (text: string): string =>
+  withoutAccents(text)
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .normalize()
     .trim()
 
 /** Longer texts tell nothing by a few words. Comparing them with many expressions could take hours. */
 export const TEXT_MAX = 200
-
-/** Letters that Unicode does not take apart into a plain one and an accent. */
-const WHOLE_LETTERS: Record<string, string> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae' }
 
 // Each list goes from English and its neighbours to the languages further off.
 
@@ -216,12 +218,9 @@ export const PENDING = 'it is still pending, so let your next export begin with 
 /** Why a row is no movement of money; undefined if it is one. */
 export const whyNoMovement = (cells: string[]): string | undefined => cells.map(whyNone).find(Boolean)
 
-/** Longer than any text that says it. */
-const NONE_MAX = 60
-
 /** Why a cell says that nothing has moved; '' if it does not. Many cells are the same, and all are read again. */
 const whyNone = remembering((cell) => {
-  if (cell.length > NONE_MAX || !/\p{L}/u.test(cell)) return ''
+  if (cell.length > SHORT_MAX || !/\p{L}/u.test(cell)) return ''
   const words = plainWords(cell)
   const name = words.replace(ON_A_DAY, '')
   if (says(name, STANDINGS) || (name !== words && STANDING_ON_A_DAY.test(name))) {
