@@ -9,13 +9,6 @@ import { type BankRow, isBooked, isFromFeed, lastBankRow, WITHDRAWN } from './ba
 import { ignoreBankRow, waitAgain } from './deciding'
 import { plain } from './matching/said'
 
-/** The difference to a movement that is in the books, as a row to bring in. */
-export interface Difference {
-  row: StatementRow
-  /** The bank row that it corrects. */
-  rowId: number
-}
-
 /** A bank row with what the bank has changed of its amount since it was posted. */
 interface FollowedRow extends BankRow {
   correctedCents: number
@@ -23,15 +16,15 @@ interface FollowedRow extends BankRow {
 }
 
 /**
- * Changes the rows that wait, and returns the differences to those that are in the books. `withdrawn` has the numbers
- * that the bank has taken back.
+ * Changes the rows that wait, and returns the differences to those that are in the books, as rows to bring in.
+ * `withdrawn` has the numbers that the bank has taken back.
  */
 export function followBank(
   db: Books,
   { account_id: accountId }: BankLinkRow,
   told: StatementRow[],
   withdrawn: Set<string>,
-): Difference[] {
+): StatementRow[] {
   const now = new Map(told.map((row) => [row.reference, row]))
   return rowsNumbered(db, accountId, [...now.keys(), ...withdrawn]).flatMap((row) => {
     const said = now.get(row.reference)
@@ -68,7 +61,7 @@ function followWaiting(db: Books, row: FollowedRow, amount: number): void {
 }
 
 /** What has changed of a movement in the books. If a difference to it waits already, that takes it up. */
-function differenceTo(db: Books, row: FollowedRow, changed: number, said?: StatementRow): Difference[] {
+function differenceTo(db: Books, row: FollowedRow, changed: number, said?: StatementRow): StatementRow[] {
   if (!changed) return []
   const waiting = oneRow<BankRow>(
     db,
@@ -87,16 +80,7 @@ function differenceTo(db: Books, row: FollowedRow, changed: number, said?: State
     description: `${said ? 'Corrected' : 'Withdrawn'} by the bank: ${row.description}`,
     reference: `${row.reference}:corrected ${lastBankRow(db)}`,
     amount: changed,
+    correctsRowId: row.id,
   }
-  return [{ row: difference, rowId: row.id }]
+  return [difference]
 }
-
-/** Notes which row a difference corrects, once it has come in. */
-export const corrects = (db: Books, accountId: number, { reference }: StatementRow, rowId: number): number =>
-  change(
-    db,
-    'UPDATE bank_rows SET corrects_row_id = ? WHERE account_id = ? AND reference = ?',
-    rowId,
-    accountId,
-    reference,
-  )

@@ -1,6 +1,6 @@
 /** Which account at a bank feeds which account in the books. */
 import { textOf } from '../input'
-import { type AccountRow, ArchivedAccount, existingAccount } from '../ledger/accounts'
+import { type AccountRow, type AccountType, ArchivedAccount, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact } from '../ledger/books'
 
 export interface BankLinkRow {
@@ -55,7 +55,8 @@ export function linkAccount(db: Books, { accountCode, instead, ...link }: NewBan
   const [itemId, plaidAccount] = [textOf(link.itemId), textOf(link.plaidAccount)]
   if (!itemId || !plaidAccount) throw new Error('A link needs a bank and an account at that bank.')
   const account = existingAccount(db, accountCode)
-  checkHoldsMoney(account)
+  const where = 'A bank feed belongs on the account the money is in: a current account, or a credit card.'
+  checkMayBeFed(account, ['asset', 'liability'], where)
   const feeding = row<BankLinkRow>(db, 'SELECT * FROM bank_links WHERE account_id = ?', account.id)
   if (feeding && !instead) {
     throw new Error(`${account.code} ${account.name} is already fed by ${feeding.institution || 'another bank'}.`)
@@ -76,13 +77,10 @@ export function linkAccount(db: Books, { accountCode, instead, ...link }: NewBan
   })
 }
 
-function checkHoldsMoney(account: AccountRow): void {
+/** Refuses an archived account, and one of another type than a feed can bring rows to. `where` says where it belongs. */
+export function checkMayBeFed(account: AccountRow, types: AccountType[], where: string): void {
   const { code, name, type, archived_at } = account
-  if (type !== 'asset' && type !== 'liability') {
-    throw new Error(
-      `${code} ${name} is ${type}. A bank feed belongs on the account the money is in: a current account, or a credit card.`,
-    )
-  }
+  if (!types.includes(type)) throw new Error(`${code} ${name} is ${type}. ${where}`)
   if (archived_at) throw new ArchivedAccount(account, `Account ${code} is archived`)
 }
 

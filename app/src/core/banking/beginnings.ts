@@ -6,7 +6,7 @@ import { getLockDate } from '../ledger/open-period'
 import { openedOn } from '../ledger/opening-balances'
 import { isReversed } from '../ledger/replacements'
 import { isMatchedOn } from './bank-rows'
-import { SHOWN_DAYS } from './matching/judge'
+import { CHEQUE_DAYS, SHOWN_DAYS } from './matching/judge'
 
 /** What a statement says that an account had at the end of the day before its first movement. */
 export interface ToldBeginning {
@@ -151,9 +151,6 @@ const isTooLate = (db: Books, accountId: number, day: string): boolean =>
  */
 const isUnderWay = (day: string): string => `(JULIANDAY(${day}) - JULIANDAY(dated) < IIF(cents > 0, 10, 30))`
 
-/** Banks pay no older checks. */
-const CHECK_HOLDS = '-180 days'
-
 /**
  * What the books have of the money that was at the bank by then, from payments. What the bank has told only later, or
  * may still tell, was not there yet.
@@ -165,7 +162,7 @@ const hadByThen = (db: Books, told: ToldBeginning): number =>
                     WHERE account_id = @account_id AND dated <= @began_on), 0)
        - IFNULL(SUM(cents), 0)
      FROM (SELECT entry_id, dated, debit_cents - credit_cents AS cents FROM journal_lines
-           WHERE account_id = @account_id AND dated <= @began_on AND dated > DATE(@began_on, '${CHECK_HOLDS}')) l
+           WHERE account_id = @account_id AND dated <= @began_on AND dated > DATE(@began_on, '-${CHEQUE_DAYS} days')) l
        JOIN journal_entries e ON e.id = entry_id
      WHERE reverses_id IS NULL AND NOT ${isReversed('e')} AND (
        ${isUnderWay('@told_through')} OR ${isMatchedOn('e.id', '@account_id')} OR EXISTS (

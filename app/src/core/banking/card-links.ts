@@ -1,9 +1,9 @@
 /** Which card processor feeds which clearing account. */
 import { textOf } from '../input'
-import { type AccountRow, ArchivedAccount, accountById, existingAccount } from '../ledger/accounts'
+import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
 import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
 import { accountFor } from '../ledger/own-accounts'
-import { statusOf } from './bank-links'
+import { checkMayBeFed, statusOf } from './bank-links'
 import { clearingFor, ownerOf } from './clearing-accounts'
 
 export interface CardLinkRow {
@@ -43,6 +43,10 @@ export function existingCardLink(db: Books, linkId: number): CardLinkRow {
   return link
 }
 
+/** The link of a processor that feeds the books. */
+export const linkOf = (db: Books, processor: string): CardLinkRow | null =>
+  row(db, 'SELECT * FROM card_links WHERE processor = lower(?) AND feeds = 1', processor)
+
 export interface NewCardLink {
   processor: string
   /** Its clearing account. If left out, one is found or made. */
@@ -57,7 +61,8 @@ export const linkProcessor = (db: Books, { accountCode, feeCode, nickname, ...li
     const processor = textOf(link.processor).trim().toLowerCase()
     if (!processor) throw new Error('A card link needs to say which processor it is.')
     const clearing = accountCode ? existingAccount(db, accountCode) : clearingFor(db, processor)
-    checkHoldsTakings(clearing)
+    const where = 'Money waiting at a card processor is money you are owed, so it belongs in an asset account.'
+    checkMayBeFed(clearing, ['asset'], where)
     const fees = feeCode === '' ? null : feeAccount(db, feeCode ?? accountFor(db, 'bankCharges').code)
     checkFree(db, clearing, processor)
     const linked = {
@@ -83,19 +88,7 @@ function checkFree(db: Books, account: AccountRow, processor: string): void {
   if (owner && owner !== processor) {
     throw new Error(`${named} has the payments of ${owner}. Choose another account, so that each can be checked.`)
   }
-  if (row(db, 'SELECT 1 FROM card_links WHERE processor = ? AND feeds = 1', processor)) {
-    throw new Error(`${processor} is already connected.`)
-  }
-}
-
-function checkHoldsTakings(account: AccountRow): void {
-  const { code, name, type, archived_at } = account
-  if (type !== 'asset') {
-    throw new Error(
-      `${code} ${name} is ${type}. Money waiting at a card processor is money you are owed, so it belongs in an asset account.`,
-    )
-  }
-  if (archived_at) throw new ArchivedAccount(account, `Account ${code} is archived`)
+  if (linkOf(db, processor)) throw new Error(`${processor} is already connected.`)
 }
 
 function feeAccount(db: Books, feeCode: string): AccountRow {

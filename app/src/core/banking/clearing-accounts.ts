@@ -7,6 +7,7 @@ import type { AccountRow, NewAccount } from '../ledger/accounts'
 import { type Books, row, value } from '../ledger/books'
 import { accountFor, accountIfAny, type ExpectedAccount, expectedFor, type Sought } from '../ledger/own-accounts'
 import { MADE_LATER } from '../ledger/seed-coa'
+import { isFromFeed } from './bank-rows'
 
 const LABEL: Record<string, string> = {
   stripe: 'Stripe',
@@ -68,7 +69,7 @@ export const ownerOf = (db: Books, { id }: AccountRow): string | null =>
     `SELECT COALESCE(
        (SELECT processor FROM card_links WHERE account_id = @id),
        (SELECT replace(source_name, ' feed', '') FROM import_batches
-        WHERE account_id = @id AND file_sha256 = '' AND source_name LIKE '% feed' ORDER BY id DESC LIMIT 1),
+        WHERE account_id = @id AND ${isFromFeed('import_batches')} AND source_name LIKE '% feed' ORDER BY id DESC LIMIT 1),
        (SELECT 'stripe' FROM payments
         WHERE deposit_account_id = @id AND method = 'card' AND reference LIKE 'cs!_%' ESCAPE '!' LIMIT 1))`,
     { id },

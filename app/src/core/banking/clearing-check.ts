@@ -9,7 +9,7 @@ import { type Books, row } from '../ledger/books'
 import { plainMoney } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { balanceThrough } from '../ledger/totals'
-import { type CardLinkRow, listCardLinks } from './card-links'
+import { type CardLinkRow, linkOf, listCardLinks } from './card-links'
 import { payoutsOnTheWay } from './payouts'
 
 export interface ClearingQuestion {
@@ -21,7 +21,7 @@ export interface ClearingQuestion {
 
 export function clearingCheck(db: Books, { processor, ...question }: ClearingQuestion = {}) {
   const link = processor
-    ? row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE processor = lower(?) AND feeds = 1', processor)
+    ? linkOf(db, processor)
     : row<CardLinkRow>(db, 'SELECT * FROM card_links WHERE feeds = 1 ORDER BY id LIMIT 1')
   if (processor && !link) throw new Error(`No card link for ${processor}`)
   return checkLink(db, link, question)

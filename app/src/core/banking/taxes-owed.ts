@@ -14,7 +14,7 @@ import { accountIfAny } from '../ledger/own-accounts'
 import { LAST_DATE } from '../ledger/ranges'
 import { isReversed } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
-import type { BankRow } from './bank-rows'
+import { type BankRow, holdsMoney } from './bank-rows'
 import { severalOf } from './matching/adding-up'
 import { isTaxOnWages } from './matching/ways'
 
@@ -44,7 +44,7 @@ const owedBy = (db: Books, which: string, asked: Record<string, string>): Owed[]
      FROM (SELECT entry_id, pay_date, status FROM payroll_imports UNION ALL SELECT entry_id, pay_date, status FROM pay_runs) i
        JOIN journal_lines l ON l.entry_id = i.entry_id JOIN accounts a ON a.id = l.account_id
      WHERE i.status = 'posted' AND ${which} AND a.type = 'liability' AND credit_cents > 0
-       AND a.cash_like = 0 AND a.id NOT IN (SELECT account_id FROM import_batches)
+       AND NOT ${holdsMoney('a')}
      GROUP BY a.id`,
     asked,
   ).map((owed) => ({
@@ -117,8 +117,7 @@ const paidAsExpense = (db: Books, { firstDay, lastDay }: Owed) =>
      WHERE entry_date BETWEEN @first AND @last AND source IN ('import', 'manual') AND a.type = 'expense'
        AND l.debit_cents > 0 AND NOT ${isReversed('e')} AND 1 = (
          SELECT COUNT(*) FROM journal_lines o JOIN accounts b ON b.id = o.account_id
-         WHERE o.entry_id = e.id AND o.id <> l.id AND o.credit_cents = l.debit_cents
-           AND (b.cash_like = 1 OR b.id IN (SELECT account_id FROM import_batches)))
+         WHERE o.entry_id = e.id AND o.id <> l.id AND o.credit_cents = l.debit_cents AND ${holdsMoney('b')})
      ORDER BY entry_date, e.id`,
     {
       taxesId: accountIfAny(db, 'payrollTaxes')?.id ?? null,

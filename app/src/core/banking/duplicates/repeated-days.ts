@@ -5,17 +5,15 @@
 import { addDays } from '../../dates'
 import { type Books, row, rows } from '../../ledger/books'
 import { LAST_DATE } from '../../ledger/ranges'
+import { isToldBy } from '../bank-rows'
 import { DAYS_APART } from '../matching/movements'
-
-/** Whether the connection that is asked about has told of a row, in SQL. */
-const isToldBy = (row: string): string => `(instr(' ' || ${row}.connection || ' ', @connection) > 0)`
 
 /** Whether a connection may have told again what an earlier one had told of a day. */
 export function repeatedBy(db: Books, accountId: number, connection: string): (day: string) => boolean {
-  const asked = { accountId, connection: ` ${connection} ` }
+  const asked = { accountId, connection }
   const own = row<{ first: string | null; last: number }>(
     db,
-    `SELECT MIN(txn_date) AS first, MAX(id) AS last FROM bank_rows r WHERE account_id = @accountId AND ${isToldBy('r')}`,
+    `SELECT MIN(txn_date) AS first, MAX(id) AS last FROM bank_rows r WHERE account_id = @accountId AND ${isToldBy('r', '@connection')}`,
     asked,
   )
   const first = own?.first ?? LAST_DATE
@@ -34,10 +32,10 @@ const daysLeftOut = (
     db,
     `SELECT DISTINCT txn_date AS day FROM bank_rows r
      WHERE account_id = @accountId AND txn_date >= @since AND id < @last
-       AND connection <> '' AND corrects_row_id IS NULL AND NOT ${isToldBy('r')}
+       AND connection <> '' AND corrects_row_id IS NULL AND NOT ${isToldBy('r', '@connection')}
        AND NOT EXISTS (
          SELECT 1 FROM bank_rows n WHERE n.account_id = @accountId AND n.amount_cents = r.amount_cents
            AND n.txn_date BETWEEN date(r.txn_date, '-${DAYS_APART} days') AND date(r.txn_date, '+${DAYS_APART} days')
-           AND ${isToldBy('n')})`,
+           AND ${isToldBy('n', '@connection')})`,
     asked,
   ).map(({ day }) => day)

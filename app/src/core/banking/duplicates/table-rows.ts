@@ -169,8 +169,8 @@ function sureDuplicates(choices: Map<StatementRow, RowBefore[]>): Map<StatementR
       return isFree
     })
   }
-  // What is the same in every text comes first, and then what was read as it is now.
-  const ways = [saysTheSame, readsTheSame, saysAll]
+  // What is the same in every text comes first.
+  const ways = [saysTheSame, saysAll]
   ways.reduce((rows, isAlike) => rows.filter((row) => !hold(row, isAlike, new Set())), [...choices.keys()])
   return new Map([...holders].map(([before, row]) => [row, before]))
 }
@@ -205,11 +205,9 @@ const goesOn = ({ description }: StatementRow, { text }: RowBefore): boolean =>
 
 const saysTheSame: IsAlike = (row) => {
   const now = saidOf(row)
-  return ({ said, reference }) => said === now && reference === row.reference
+  return ({ said, description, reference }) =>
+    reference === row.reference && (said ? said === now : description === row.description)
 }
-
-const readsTheSame: IsAlike = (row) => (before) =>
-  !before.said && before.description === row.description && before.reference === row.reference
 
 /**
  * Whether a row has the description and the number of an earlier one in any of its cells, or the earlier one has its

@@ -3,7 +3,7 @@ import { addDays } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { Source } from '../../ledger/sources'
 import { paidOutNear } from '../../payroll/pay/paid-out'
-import { tellsOf } from '../bank-rows'
+import { holdsMoney, tellsOf } from '../bank-rows'
 import { collectedFor } from './adding-up'
 import type { Counterpart } from './counterparts'
 import { asThing, BOOKED, type Booked, isStanding, owedSince } from './entries'
@@ -29,7 +29,7 @@ export const movedBy = (db: Books, which: string, values: NamedValues): Moved[] 
     db,
     `SELECT ${BOOKED}, ${SUMS}, group_concat(l.memo, ' ') AS reference, a.type AS accountType,
        (SELECT MIN(txn_date) FROM bank_rows r
-        WHERE ${tellsOf('r', 'e.id')} AND +account_id = a.id AND same_row_id IS NULL) AS shownOn,
+        WHERE ${tellsOf('r', 'e.id')} AND +account_id = a.id) AS shownOn,
        EXISTS (SELECT 1 FROM kept_entries WHERE entry_id = e.id) AS isKept
      ${linesOf(which)} ORDER BY e.id, MIN(l.id)`,
     values,
@@ -40,7 +40,7 @@ const SUMS = `e.source, SUM(l.debit_cents - l.credit_cents) AS amount,
 
 const linesOf = (which: string, from = OF_ENTRIES): string => `
   FROM ${from}
-  WHERE ${which} AND (a.cash_like = 1 OR a.id IN (SELECT account_id FROM import_batches)) AND ${isStanding('e')}
+  WHERE ${which} AND ${holdsMoney('a')} AND ${isStanding('e')}
   GROUP BY e.id, l.account_id`
 
 const OF_ENTRIES =
