@@ -10,19 +10,18 @@ import { dateOrderIn } from './files'
 /** The day of each column that holds dates, by its heading. */
 export type DaysByHeading = Record<string, string>
 
-/** Makes a reader for the other days of a row; null where the table has no others. */
+/** Makes a reader for the other days of a row. */
 export function otherDaysIn(
   rows: TableRow[],
   columns: string[],
   chosen: { date: number | null; dateOrder: DateOrder },
-): ((cells: string[]) => DaysByHeading) | null {
+): (cells: string[]) => DaysByHeading {
   const first = rows.slice(0, 10)
   const dated = columns.flatMap((heading, place) => {
     if (place === chosen.date || !first.some(({ cells }) => holdsDate(cells[place] ?? ''))) return []
     const { order, likely } = dateOrderIn({ columns, rows }, place)
     return { heading, place, dayIn: dateReader(order ?? likely ?? chosen.dateOrder) }
   })
-  if (!dated.length) return null
   return (cells) =>
     Object.fromEntries(
       dated.flatMap(({ heading, place, dayIn }) => {

@@ -7,7 +7,7 @@
  * 3. Has another file or feed told of a row that waits, in other words? That is only likely, so a person decides.
  */
 import type { Books } from '../../ledger/books'
-import type { StatementRow } from '../../statements/rows'
+import type { RowInTable, StatementRow } from '../../statements/rows'
 import { numberedRows } from './numbered-rows'
 import type { IdentifiedRow } from './row-hashes'
 import { tableRows } from './table-rows'
@@ -26,11 +26,13 @@ interface Told {
 }
 
 /** Tells the new rows of a file or a feed from those that have come in before. */
-export const identified = (
+export function identified(
   db: Books,
   accountId: number,
   { rows, beganCents = null, isFed = false }: Told,
-): IdentifiedRow[] =>
-  rows[0]?.cells ? tableRows(db, accountId, rows, beganCents) : numberedRows(db, accountId, rows, isFed)
+): IdentifiedRow[] {
+  const inTable = rows.filter((row): row is RowInTable => row.inTable !== undefined)
+  return inTable.length ? tableRows(db, accountId, inTable, beganCents) : numberedRows(db, accountId, rows, isFed)
+}
 
 export { incomingDuplicates, type NewRow, waitingDuplicates, waitingOnce } from './other-channels'

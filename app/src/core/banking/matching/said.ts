@@ -14,12 +14,12 @@ export const plain = (text: string): string =>
  * What the books keep of a row in a table besides the chosen columns, so that any other file of the bank can tell it:
  * its days, and marks of its texts, each beginning with what the program has proposed.
  */
-export function saidOf({ date, description, cells, otherDays, ...row }: StatementRow): string {
-  if (!cells) return ''
-  const { proposed = { date, description } } = row
+export function saidOf({ date, inTable }: StatementRow): string {
+  if (!inTable) return ''
+  const { cells, otherDays, proposed } = inTable
   const texts = new Set([proposed.description, ...cells.filter((cell) => /\p{L}/u.test(cell))])
   const marks = [...texts].map(plain).filter(Boolean).map(markOf)
-  return [...new Set([proposed.date, date, ...Object.values(otherDays ?? {}), ...marks])].join(' ')
+  return [...new Set([proposed.date, date, ...Object.values(otherDays), ...marks])].join(' ')
 }
 
 /** What `saidOf` has written; nothing for rows of OFX files, feeds and older company files. */
