@@ -48,14 +48,12 @@ interface Asked {
 export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: number | null }): Known[] {
   const { found, perhaps, money, row } = weighedFor(db, asked)
   // Of the rest, only the sum tells: the text may name whoever has paid another part.
-  const isRest = asked.amount != null
-  const interest = isRest ? [] : interestOf(db, asked.rowId)
-  const likely = isRest
-    ? besides(db, row, money, 0)
-    : [...(found ? [found] : []), ...namedFirst([...perhaps, ...besides(db, row, money)], row)]
-  const first = isRest || found || perhaps.length ? [] : [...firstPayoutsOf(db, row), ...splitAgain(db, asked, row)]
-  const ahead = isRest || found ? [] : paidAheadBy(db, row, money, row.text.parties)
-  return [...interest, ...first, ...knownAs(db, likely, row, money), ...ahead].slice(0, limit ?? undefined)
+  if (asked.amount != null) return knownAs(db, besides(db, row, money, 0), row, money, limit ?? Infinity)
+  const likely = namedFirst([...perhaps, ...besides(db, row, money)], row)
+  const known = knownAs(db, found ? [found, ...likely] : likely, row, money)
+  const first = found || perhaps.length ? [] : [...firstPayoutsOf(db, row), ...splitAgain(db, asked, row)]
+  const ahead = found ? [] : paidAheadBy(db, row, money, row.text.parties)
+  return [...interestOf(db, asked.rowId), ...first, ...known, ...ahead].slice(0, limit ?? Infinity)
 }
 
 /** Those of some customers who owed nothing by the day of a row; or whoever gets back what they have paid ahead. */
