@@ -30,8 +30,10 @@ export const NOWHERE: MoneyPlaces = {
   balance: null,
 }
 
-export interface MoneyReading {
-  /** The orders in which the rows may stand. */
+/** Some rows of a statement, and how their amounts are read. */
+export interface MoneyRows {
+  rows: string[][]
+  /** The orders in which they may stand. */
   rowOrders: RowOrder[]
   /** Whether the file writes money that leaves the account as a positive number, as most cards do. */
   flipSign?: boolean
@@ -45,8 +47,8 @@ type Amounts = (WrittenAmount | null)[]
 export type Moved = (number | string)[]
 
 /** What moved in each row. Where that can be read in several ways, the balance tells the right one. */
-export const amountsIn = (rows: string[][], places: MoneyPlaces, reading: MoneyReading): Moved =>
-  asBalanceTells(readingsOf(rows, places, reading), balancesIn(rows, places.balance, reading), reading.rowOrders)
+export const amountsIn = (body: MoneyRows, places: MoneyPlaces): Moved =>
+  asBalanceTells(readingsOf(body, places), balancesIn(body, places.balance), body.rowOrders)
 
 /** What is written in a row: the cents with their sign, and the direction where a column or a word tells it. */
 interface Told {
@@ -59,10 +61,10 @@ interface Told {
  * The ways to read what moved, the likeliest first. Some banks write a minus before all money out, and others only
  * before a fee that they give back: under "Money out", most money went out. The balance may tell that it did not.
  */
-export function readingsOf(rows: string[][], places: MoneyPlaces, reading: MoneyReading): Moved[] {
-  const told = places.amount === null ? betweenColumns(rows, places, reading) : inOneColumn(rows, places, reading)
-  const [fees = []] = moneyIn(rows, [places.fee], reading)
-  const usual = { out: -usualSign('out', told, rows), in: usualSign('in', told, rows) }
+export function readingsOf(body: MoneyRows, places: MoneyPlaces): Moved[] {
+  const told = places.amount === null ? betweenColumns(body, places) : inOneColumn(body, places)
+  const [fees = []] = moneyIn(body, [places.fee])
+  const usual = { out: -usualSign('out', told, body), in: usualSign('in', told, body) }
   return [usual, { ...usual, out: -usual.out }, { ...usual, in: -usual.in }].map((signs) =>
     told.map(({ cents, side, problem }, at) => {
       const gained = side ? signs[side] * cents : cents
@@ -72,25 +74,24 @@ export function readingsOf(rows: string[][], places: MoneyPlaces, reading: Money
 }
 
 /** The sign of most amounts that went one way. Under "Money out", fees that were given back have the other one. */
-function usualSign(side: Side, told: Told[], rows: string[][]): 1 | -1 {
+function usualSign(side: Side, told: Told[], { rows }: MoneyRows): 1 | -1 {
   const isBack = (at: number) => side === 'out' && rows[at]?.some(isFeeBack)
   const usual = told.filter((each, at) => each.side === side && each.cents && !isBack(at))
   return usual.filter(({ cents }) => cents < 0).length > usual.length / 2 ? -1 : 1
 }
 
-function betweenColumns(rows: string[][], { debit, credit }: MoneyPlaces, reading: MoneyReading): Told[] {
-  const [out = [], into = []] = moneyIn(rows, [debit, credit], reading)
-  const sides: [Side, Side] = reading.flipSign ? ['in', 'out'] : ['out', 'in']
-  return rows.map((_, at) => {
+function betweenColumns(body: MoneyRows, { debit, credit }: MoneyPlaces): Told[] {
+  const [out = [], into = []] = moneyIn(body, [debit, credit])
+  const sides: [Side, Side] = body.flipSign ? ['in', 'out'] : ['out', 'in']
+  return body.rows.map((_, at) => {
     const [lost, gained] = [out[at]?.cents ?? 0, into[at]?.cents ?? 0]
     if (lost && gained) return { cents: 0, problem: 'both the debit and the credit column have a value' }
     return { cents: lost || gained, side: sides[lost ? 0 : 1] }
   })
 }
 
-function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReading): Told[] {
-  const { amount, direction, balance } = places
-  const [amounts = []] = moneyIn(rows, [amount], reading)
+function inOneColumn(body: MoneyRows, { amount, direction, balance }: MoneyPlaces): Told[] {
+  const [amounts = []] = moneyIn(body, [amount])
   const told = (signed: readonly (number | null | undefined)[], sides: (Side | undefined)[] = []) =>
     amounts.map((written, at): Told => {
       if (!written) return { cents: 0, problem: 'could not read the amount' }
@@ -100,13 +101,13 @@ function inOneColumn(rows: string[][], places: MoneyPlaces, reading: MoneyReadin
         : { cents, side: sides[at] }
     })
 
-  if (direction === null) return told(reading.flipSign ? flipped(amounts) : amounts.map(plain))
+  if (direction === null) return told(body.flipSign ? flipped(amounts) : amounts.map(plain))
   if (direction === balance) {
-    const balances = balancesIn(rows, balance, reading)
-    const signed = reading.rowOrders.map((rowOrder) => signedByBalance(amounts.map(plain), balances, rowOrder))
+    const balances = balancesIn(body, balance)
+    const signed = body.rowOrders.map((rowOrder) => signedByBalance(amounts.map(plain), balances, rowOrder))
     return told(signed.find((found) => found !== null) ?? [])
   }
-  const words = rows.map((cells) => cells[direction] ?? '')
+  const words = body.rows.map((cells) => cells[direction] ?? '')
   const cents = amounts.map((written) => written?.cents)
   if (direction !== amount && areTurned(cents, words, true)) return told(cents.map((each) => each && -each))
   const sides = direction === amount ? bothSides(amounts.map((written) => written?.side ?? undefined)) : sidesIn(words)
@@ -139,17 +140,13 @@ export function isOneSided(rows: string[][], headings: string[], places: MoneyPl
 }
 
 /** The balance in each row; null where there is none. */
-export const balancesIn = (
-  rows: string[][],
-  place: number | null,
-  reading: Pick<MoneyReading, 'isDotted'>,
-): (number | null)[] =>
-  moneyIn(rows, [place], reading)
+export const balancesIn = (body: MoneyRows, place: number | null): (number | null)[] =>
+  moneyIn(body, [place])
     .flat()
     .map((written) => written && (written.side === 'out' ? -written.cents : written.cents))
 
 /** Reads the amounts of some columns together, since one can show which decimal mark the others use. */
-function moneyIn(rows: string[][], places: (number | null)[], { isDotted }: Pick<MoneyReading, 'isDotted'>): Amounts[] {
+function moneyIn({ rows, isDotted }: MoneyRows, places: (number | null)[]): Amounts[] {
   const columns = places.map((place) => (place === null ? [] : rows.map((cells) => cells[place] ?? '')))
   const read = amountReader(columns.flat(), isDotted)
   return columns.map((texts) => texts.map(read))
