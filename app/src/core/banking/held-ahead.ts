@@ -4,6 +4,7 @@
  * the bank's words. So the journal tells what each of them has left.
  */
 import { groupedBy } from '../grouping'
+import type { NewAccount } from '../ledger/accounts'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
@@ -14,6 +15,9 @@ import { SURELY } from './matching/names'
 import { readTexts, type Text, UNREAD } from './matching/texts'
 import { isAhead } from './matching/ways'
 import type { Suggestion } from './suggestions'
+
+/** Where money waits that was paid to vendors twice, or in advance. */
+export const PREPAID: NewAccount = { code: '1400', name: 'Prepaid Expenses', type: 'asset' }
 
 /** What somebody has left, with their name as its description. Below 0, more has gone back than is known to be theirs. */
 interface Held extends Entered {

@@ -11,6 +11,7 @@ import { getVendorCredit } from '../../purchasing/credits/vendor-credits'
 import { BILL_SUMS, billTotals } from '../../purchasing/totals'
 import { creditMemoTotals } from '../../sales/credits/credit-totals'
 import { INVOICE_SUMS, invoiceTotals } from '../../sales/totals'
+import { PREPAID } from '../held-ahead'
 import { chargeFor } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
 import { DAYS_AHEAD, isNamed, MONTH_DAYS, oddsOf } from '../matching/judge'
@@ -126,29 +127,30 @@ const isSaidAhead = ({ amount, description }: Pick<Movement, 'amount' | 'descrip
 
 /**
  * The entries of money that was posted from the bank, and may have been paid ahead. Of what was paid to vendors, only the words
- * tell that: many are paid both at the counter and by their bills.
+ * or the account tell that: many are paid both at the counter and by their bills.
  */
 function perhapsAhead(db: Books, areDocuments: string, values: NamedValues): number[] {
   const told = rows<ToldEntry>(
     db,
-    `SELECT r.entry_id AS id, description, amount_cents AS amount
+    `SELECT r.entry_id AS id, description, amount_cents AS amount, amount_cents < 0 AND entry_id IN (
+       SELECT entry_id FROM journal_lines WHERE account_id = @prepaid) AS isPrepaid
      FROM bank_rows r
      WHERE status = 'posted' AND (amount_cents > 0) IN (SELECT source = 'invoice' FROM journal_entries e WHERE ${areDocuments})
        AND txn_date BETWEEN
        date((SELECT entry_date FROM journal_entries e WHERE ${areDocuments} ORDER BY entry_date LIMIT 1), '-${AHEAD_DAYS} days')
        AND (SELECT entry_date FROM journal_entries e WHERE ${areDocuments} ORDER BY entry_date DESC LIMIT 1)`,
-    values,
+    { ...values, prepaid: accountIfAny(db, PREPAID)?.id ?? 0 },
   )
+  const said = told.filter((each) => each.isPrepaid || isSaidAhead(each))
   const received = told.filter(({ amount }) => amount > 0)
-  return [
-    ...new Set([...told.filter(isSaidAhead), ...earnedAlike(db, received, areDocuments, values)].map(({ id }) => id)),
-  ]
+  return [...new Set([...said, ...earnedAlike(db, received, areDocuments, values)].map(({ id }) => id))]
 }
 
 interface ToldEntry {
   id: number
   description: string
   amount: number
+  isPrepaid: 0 | 1
 }
 
 /**
