@@ -57,7 +57,7 @@ function questionAbout(twice: BookedTwice, count: string, refusal: string): Mark
 }
 
 const documentOf = ({ kind }: NonNullable<BookedTwice['pays']>): string =>
-  kind === 'invoice' || kind === 'bill' ? kind : 'credit note'
+  kind === 'invoice' || kind === 'bill' ? kind : 'note'
 
 /** How much of a document was paid before it was there. */
 const paidBy = ({ earlier, pays }: BookedTwice): number =>
