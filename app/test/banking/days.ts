@@ -142,7 +142,7 @@ export const happenings: RoomDays['happenings'] = {
         const rows = [{ date, description, reference: '', amount: sign * cents }]
         const { batchId } = commitImport(db, { accountId, rows, sourceName: 'Chance', fileSha: description })
         const rowId = value<number>(db, 'SELECT id FROM bank_rows WHERE batch_id = ?', batchId) ?? 0
-        postBankRow(db, { rowId, categoryCode: '6700', date: firstOpenDay(db, date) })
+        postBankRow(db, { rowId, categoryCode: by.pick(['6700', '1400']), date: firstOpenDay(db, date) })
         const { entryId, takeBack } = write(db, addDays(date, by.below(60)), cents)
         const [twice] = bookedTwice(db, { entryIds: [entryId] })
         if (!twice) throw new Error('Nobody was asked about money that had been posted before')
