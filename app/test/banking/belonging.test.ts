@@ -1684,6 +1684,24 @@ test('a preview points at money that the books have, with each entry once', () =
   expect(previewImport(db, bank, { rows, errors: [] }).looksLikeExisting).toMatchObject([{ date: '2026-03-02' }])
 })
 
+test('cheques are on the slip with which they came to the bank, and none is what its writer sends a month later', () => {
+  const cheques = ['Colin Tait', 'Roy Ellis', 'Judith Webb'].map((name) => {
+    const invoiceId = invoiceFor(name, 8400)
+    return recordPayment(db, {
+      invoiceId,
+      date: '2026-03-08',
+      amount: 8400,
+      method: 'cheque',
+      depositAccountCode: '1100',
+    })
+  })
+  bring([
+    ['2026-03-10', 'DEPOSIT 100231', 25_200],
+    ['2026-04-12', 'FPI C TAIT SORRY ABOUT CHEQUE', 8400],
+  ])
+  expect(seen()).toEqual([['deposit', ...cheques], null])
+})
+
 test('who has paid twice is named beside all who owe as much', () => {
   invoiceFor('Robert Lane', 15_000)
   recordPayment(db, { invoiceId: 1, date: '2026-03-05', amount: 15_000 })

@@ -23,7 +23,7 @@ export const isCheque = saying('\\b(?:check|cheque|chèque|chq|chk|ck|scheck)\\b
 
 const isSent = saying(
   'transfer|överför|xfer|zelle|venmo|faster payment|bank credit|überw|dauerauf|gutschr|eingang|virement|overboek|overschrijv|bonifico|przelew',
-  '\\b(?:ach|sepa|wire|bgc|vir|pix)\\b',
+  '\\b(?:ach|sepa|wire|bgc|vir|pix|fp[io]|tfr)\\b',
 )
 
 /** Whether it came from, or went to, another account. */
