@@ -817,6 +817,16 @@ test('a mother pays ahead for two children, and each invoice finds what was said
   expect(['4000', '1200', '2400'].map(balanceOf)).toEqual([-24_000, 14_000, 0])
 })
 
+test('a bank that knows only the surname names the customer too, if nobody else is called so', async () => {
+  await bring(['2026-03-03', 'VIR SEPA RECU M OU MME LAMBERT · ACOMPTE GATEAU MARIAGE', 30_000, '2400'])
+  const customerId = await call('customers:create', { name: 'Camille Lambert' })
+  expect(await invoiced(customerId, 108_000)).toMatchObject([{ pays: { aheadCents: 30_000 } }])
+  await bring(['2026-05-20', 'FPO J SMITH DEPOSIT', -30_000, null])
+  expect(await call('import:check', { rowId: 2, categoryCode: '2400' })).toEqual([
+    expect.stringContaining('What you pay a vendor ahead waits on 1400'),
+  ])
+})
+
 test('what was paid ahead pays an invoice, and not more that was paid for something else long before', async () => {
   await bring(
     ['2026-03-01', 'SPONSORING SHIRTS HUBER DRINKS', 30_000, '4000'],

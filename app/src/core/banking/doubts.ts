@@ -68,6 +68,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, isPart }: Posting)
     isNewMoney && !isDeposit && !others.length ? (paidAgain(db, row, known) ?? notOwed(db, row)) : null,
     isNewMoney && row.amount_cents < 0 ? goesBack(db, known) : null,
     category?.type === 'revenue' || category?.type === 'expense' ? comesBack(db, known) : null,
+    paysNobodyBack(db, row, categoryCode, known),
     isPart ? null : withInterest(row, category, known),
     mayBePayout(db, row, categoryCode) ??
       paidOnLinks(db, row, categoryCode) ??
@@ -234,6 +235,14 @@ function goesBack(db: Books, { row }: Weighed): string | null {
     held &&
     `You still have ${plainMoney(held.amount)} that was paid ahead: ${held.description}. If this gives it back, choose ${depositsOf(db)} instead.`
   )
+}
+
+/** Asks about money that would go back to a customer, though nobody whom it names has paid ahead. */
+function paysNobodyBack(db: Books, row: BankRow, code: string, known: Weighed): string | null {
+  const [deposits, prepaid] = [accountIfAny(db, 'customerDeposits'), accountIfAny(db, PREPAID)]
+  if (row.amount_cents > 0 || code !== deposits?.code || goingBack(db)(known.row)) return null
+  const instead = prepaid ? `. What you pay a vendor ahead waits on ${prepaid.code} ${prepaid.name}` : ''
+  return `Nobody whom the bank names here has paid you this ahead${instead}.`
 }
 
 /** Asks about money that comes back from whoever was paid it twice, or in advance. It was no cost, so it is no income. */

@@ -14,9 +14,8 @@ import { applyCredit } from '../sales/credits/credit-using'
 import { letOffInvoice } from '../sales/credits/discounts'
 import { existingInvoice } from '../sales/invoices'
 import { recordPayment } from '../sales/payments'
-import { heldAhead } from './held-ahead'
+import { heldAhead, isHeldFor } from './held-ahead'
 import type { Counterpart } from './matching/counterparts'
-import { isNamed } from './matching/judge'
 import { isNear } from './matching/kept-back'
 import type { Movement } from './matching/movements'
 import { isLessDiscount } from './matching/ways'
@@ -50,7 +49,7 @@ export function settlersIn(db: Books): (document: Counterpart, row: Movement) =>
         return { by: { creditId }, name: `credit note ${number}`, amount }
       }),
       ...held
-        .filter((each) => isNamed(document, each))
+        .filter((each) => isHeldFor(document, each))
         .map(({ description: ahead, amount }) => ({ by: { ahead }, name: 'what was paid ahead', amount })),
     ]
   }
