@@ -15,7 +15,7 @@ import type { Counterpart } from '../matching/counterparts'
 import { DAYS_AHEAD } from '../matching/judge'
 import { daysAround, type Movement } from '../matching/movements'
 import { partyCalled } from '../matching/parties'
-import { isCash, isTakenBack } from '../matching/ways'
+import { isBrought, isCash, isTakenBack } from '../matching/ways'
 import { wordsIn } from '../matching/words'
 
 /** The documents that the received or the paid money of some rows may settle, and the payments that may have bounced. */
@@ -62,13 +62,14 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
     ({ number, party }) => `the refund of ${nameOf({ vendor_name: party, reference: number })}`,
   ),
   // The payments that reached a bank, for rows in which it says that it took one back. The latest comes first. What did not wait
-  // to be banked was a transfer, unless somebody has typed another way.
-  ...owedAmong<OwedDocument & { accountId: number; method: string }>(
+  // to be banked was a transfer, unless somebody has typed another way, or the bank has told that it was brought there.
+  ...owedAmong<OwedDocument & { accountId: number; method: string; told: string }>(
     db,
     paid.filter(isTaken),
     `SELECT 'bounce' AS kind, p.id, i.number, c.name AS party, IFNULL(deposit_date, paid_date) AS day,
        -p.amount_cents AS amount, IFNULL(d.bank_account_id, p.deposit_account_id) AS accountId,
-       IIF(p.method = '' AND l.id IS NULL, 'transfer', p.method) AS method
+       IIF(p.method = '' AND (l.id IS NULL OR p.reference = NULLIF(d.memo, '')), 'transfer', p.method) AS method,
+       IFNULL(NULLIF(p.reference, ''), d.reference || ' ' || d.memo) AS told
      FROM payments p JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
        LEFT JOIN deposit_lines l ON l.payment_id = p.id AND l.voided = 0 LEFT JOIN deposits d ON d.id = l.deposit_id
      WHERE p.voided = 0 AND paid_date > @since
@@ -76,9 +77,12 @@ export const expectedMoney = (db: Books, received: Movement[], paid: Movement[])
        AND (l.id IS NOT NULL OR p.deposit_account_id IS NOT @undeposited)
      ORDER BY day DESC, p.id DESC`,
     ({ number, party }) => `the payment of ${party} on invoice ${number}, which came back`,
-  ).map((payment) => ({
+  ).map(({ told, ...payment }) => ({
     ...payment,
     since: payment.day,
+    method: payment.method === 'transfer' && isBrought(told ?? '') ? '' : payment.method,
+    // Banks repeat the number of a cheque, or that of the slip on which it was paid in.
+    paidNumber: /\d{3,}/.exec(told ?? '')?.[0],
     fits: (movement: Movement) =>
       isTaken(movement) &&
       // Cash stays.
