@@ -242,6 +242,20 @@ const EVERYDAY: Record<string, { has: () => unknown; told: Told[]; is: string[] 
       'invoice 1004, Ann Lee',
     ],
   },
+  'a deposit is for the invoice that its customer has by now': {
+    has() {
+      invoiceFor('Anna Schwarz', 30_000, '2026-03-14')
+      invoiceFor('Olaf Sommer', 89_000, '2026-03-14')
+      invoiceFor('Heiner Strub', 20_000, '2026-03-14')
+    },
+    told: [
+      ['2026-03-02', 'ANZAHLUNG GRAVELBIKE · Anna Schwarz', 30_000],
+      ['2026-03-02', 'ANZAHLUNG RENNRAD · Olaf Sommer', 25_000],
+      ['2026-03-02', 'ANZAHLUNG RENNRAD · Heiner Strub', 25_000],
+      ['2026-03-02', 'RENNRAD · Heiner Strub', 20_000],
+    ],
+    is: ['invoice 1001, Anna Schwarz', 'a part of invoice 1002, Olaf Sommer', '', ''],
+  },
   'a surname alone, or with another initial, picks nobody': {
     has: () => [invoiceFor('Tom Smith', 9000), invoiceFor('Jack Lopez', 8000)],
     told: [
