@@ -178,6 +178,25 @@ test('a payment that came back stays so while its invoice has been paid again', 
   expect(listInvoices(db).map(({ totals }) => totals.balance)).toEqual([0])
 })
 
+test('what the bank takes back before its payment is recorded waits for that', () => {
+  const db = newBooks()
+  const customerId = createCustomer(db, { name: 'Peter Brandt' })
+  issueInvoice(db, createInvoice(db, { customerId, issueDate: '2026-03-01', lines: [work(2900)] }))
+  const told = { 'SAMMLER WARTUNGSABO': 2900, 'RUECKLASTSCHRIFT ENTGELT 5,50 · Peter Brandt': -3450 }
+  const rows = Object.entries(told).map(([description, amount]) => ({
+    date: '2026-03-09',
+    description,
+    reference: '',
+    amount,
+  }))
+  commitImport(db, { accountId: accountByCode(db, '1000')?.id ?? 0, rows, sourceName: 'march.csv' })
+  const parts = [{ kind: 'invoice' as const, id: 1, amount: -2900 }]
+  const others = [{ accountCode: '6100', amount: -550 }]
+  expect(() => recordBankRow(db, { rowId: 2, parts, others })).toThrow('first record the row with which that came in')
+  for (const rowId of [1, 2]) recordBankRow(db, { rowId, ...(whatMayBe(db, { rowId })[0] ?? { parts: [] }) })
+  expect([listInvoices(db)[0]?.totals.balance, importQueue(db).waiting]).toEqual([2900, 0])
+})
+
 test('whoever types a name finds all of theirs that come to the sum of a row, and each of it once', () => {
   const db = newBooks()
   const bank = accountByCode(db, '1000')?.id ?? 0

@@ -118,6 +118,7 @@ export function recordBankRow(db: Books, { rowId, parts, ...said }: Recording): 
   }))
   const known = listFrom(parts, SAY_WHAT, others.length ? 0 : 1)
   checkSum(row, [...known, ...others])
+  if (known.some(({ kind, amount }) => kind === 'invoice' && amount < 0)) throw new Error(PAYS_NOTHING)
   for (const { kind } of known) {
     if (isDocument(kind)) checkMayAlso(db, DOCUMENTS[kind].op, 'records a payment')
     else oneOf(kind, ['entry', 'deposit'], SAY_WHAT)
@@ -151,6 +152,9 @@ export function recordBankRow(db: Books, { rowId, parts, ...said }: Recording): 
     return true
   })
 }
+
+const PAYS_NOTHING =
+  'This money went out, so it pays no invoice. If the bank took a payment back, first record the row with which that came in.'
 
 const WHOLE = ', since a payment is banked or taken back as a whole. Type all of it, and say what the difference was'
 
