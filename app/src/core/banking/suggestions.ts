@@ -143,9 +143,12 @@ const wordsWithout = remembering((description): string => {
 const isTelling = (words: string): boolean =>
   words.replace(/[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu, 'xx').length >= LETTERS_MIN
 
+/** Whether words are among others from the beginning of one on: "Rechnung" says nothing of an "Entgeltabrechnung". */
+const holds = (words: string, some: string): boolean => ` ${words}`.includes(` ${some}`)
+
 function suggest(coded: CodedLine[], chosen: CodedLine[], words: string): Suggestion | null {
   if (!isTelling(words)) return null
-  const isAlike = ({ memo }: CodedLine) => memo.includes(words) || words.includes(memo)
+  const isAlike = ({ memo }: CodedLine) => holds(memo, words) || holds(words, memo)
   const alike = coded.filter(isAlike)
   if (alike.length < ALIKE_MIN) {
     // A person has chosen this for such a row, so one example is enough.
