@@ -596,6 +596,19 @@ test('a first payout from before the books is none of their takings, and later o
   for (const rowId of [2, 3]) recordLikeliest(rowId)
   expect(rowsToReview(db)).toMatchObject([{ id: 4, suggested_code: null }])
   expect(asked(4)).toEqual([expect.stringContaining('This seems to pay out takings')])
+
+  // Nor are they those that other rows have, though their sum would fit.
+  for (const day of ['06', '07']) move(30_000, `2026-03-${day}`, 'Takings')
+  const next = ['07', '08'].map((day) => ({
+    date: `2026-03-${day}`,
+    description: 'REMISE CB',
+    amount: 29_694,
+    reference: '',
+  }))
+  const both = { date: '2026-03-09', description: 'REMISE CB', amount: 59_400, reference: '' }
+  commitImport(db, { accountId: idOf('1000'), rows: [...next, both], sourceName: 'march-2.csv', fileSha: 'f1' })
+  expect(rowsToReview(db).map(({ belongsTo }) => belongsTo?.kind)).toEqual([undefined, 'takings', 'takings', undefined])
+  expect(asked(7)).toEqual([expect.stringContaining('This seems to pay out takings')])
 })
 
 test.each(['before it is posted', 'once the statement is finished'])(

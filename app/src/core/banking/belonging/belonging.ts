@@ -92,8 +92,8 @@ function matchWithMoney(db: Books, rows: ToldRow[]) {
   readTexts(db, rows)
   const search = leftFor(money)
   const found = matchAll(rows, search())
-  // Where only the sum tells, it may as well be another row, and a person has to know of it.
-  for (const [row, thing] of found) if (!isNamed(thing, row)) giveBack(thing)
+  // Where only the sum tells, it may as well be another row, and a person has to know of it. Takings are told by who pays them out.
+  for (const [row, thing] of found) if (!isNamed(thing, row) && thing.kind !== 'takings') giveBack(thing)
   return { rows, money, found, leftOf: search(true) }
 }
 

@@ -27,11 +27,12 @@ export function paidOutBefore(db: Books, received: Movement[]): Pick<Money, 'tak
   return { payers, takings: typedTakings(db, received.filter(isKnown)) }
 }
 
-/** The same for a single row, whoever has sent it. */
-export const payoutsFor = (db: Books, row: Movement, money: Money): Counterpart[] =>
-  row.amount > 0 && row.accountType === 'asset' && !money.cards.includes(row.accountId)
-    ? payoutsIn(row, { ...money, takings: typedTakings(db, [row]) })
-    : []
+/** The same for a single row, whoever has sent it. Of a known payer, other rows may have some takings already. */
+export function payoutsFor(db: Books, row: Movement, money: Money): Counterpart[] {
+  if (row.amount <= 0 || row.accountType !== 'asset' || money.cards.includes(row.accountId)) return []
+  const isKnown = money.payers.get(row.accountId)?.has(payerOf(row))
+  return payoutsIn(row, isKnown ? money : { ...money, takings: typedTakings(db, [row]) })
+}
 
 /**
  * What somebody has typed as received before these movements, and the bank has not shown. What came from a till or on a slip was
