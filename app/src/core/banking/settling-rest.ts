@@ -50,7 +50,7 @@ export function settlersIn(db: Books): (document: Counterpart, row: Movement) =>
       }),
       ...held
         .filter((each) => isHeldFor(document, each))
-        .map(({ description: ahead, amount }) => ({ by: { ahead }, name: 'what was paid ahead', amount })),
+        .map(({ description: ahead, amount }) => ({ by: { ahead }, name: `what was paid ahead (${ahead})`, amount })),
     ]
   }
   return (document, row) => {
