@@ -47,6 +47,6 @@ const bookedFor = (db: Books, movements: Movement[]): Counterpart[] =>
       },
     ).map((line) => {
       const entry = asThing(line)
-      return { ...entry, since: entry.owedSince ?? addDays(line.date, -DAYS_TO_RECORD) ?? line.date }
+      return { ...entry, since: entry.owedSince ?? addDays(line.date, -DAYS_TO_RECORD) }
     })
   })

@@ -122,7 +122,7 @@ function owedAmong<Document extends OwedDocument>(
     name: nameFor(document),
     entryId: null,
     // Many write a credit note when they do their books, long after the money went back.
-    since: document.kind === 'credit' ? '' : (addDays(document.day, -DAYS_AHEAD) ?? document.day),
+    since: document.kind === 'credit' ? '' : addDays(document.day, -DAYS_AHEAD),
     isSomebody: true,
     purse: { left: Math.abs(document.amount) },
     // What comes in on a card is never a customer's payment. And what the bank takes back pays no bill, unless it names the vendor.

@@ -75,5 +75,5 @@ const typedFirst = (db: Books, accountId: number): Required<Opening>[] =>
   ).map((typed) => {
     const { dated } = typed
     // On the last day of a month, it is the balance of that evening.
-    return { typed, until: isMonthly({ until: dated }) ? dated : (addDays(dated, -1) ?? dated) }
+    return { typed, until: isMonthly({ until: dated }) ? dated : addDays(dated, -1) }
   })

@@ -150,7 +150,7 @@ export function shownAmong(db: Books, alike: Moved[]): (moved: Moved) => boolean
     .filter(({ shownOn }) => !shownOn)
     .flatMap((moved) => paymentsOf(db, moved))
     // Some are recorded later, with the day of typing.
-    .map((payment) => ({ ...payment, since: addDays(payment.day, -DAYS_AHEAD) ?? payment.day }))
+    .map((payment) => ({ ...payment, since: addDays(payment.day, -DAYS_AHEAD) }))
   const waiting: Movement[] = [...groupedBy(untold, ({ of }) => of.accountId)].flatMap(([accountId, own]) =>
     waitingOnce(db, {
       accountId,

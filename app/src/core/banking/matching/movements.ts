@@ -46,7 +46,7 @@ export function daysAround(
 ): Record<'first' | 'last', string> {
   const inOrder = movements.map(({ date }) => date).sort(compareDates)
   const [first = '', last = ''] = [inOrder[0], inOrder.at(-1)]
-  return { first: addDays(first, -before) ?? first, last: addDays(last, after) ?? last }
+  return { first: addDays(first, -before), last: addDays(last, after) }
 }
 
 /** A movement that has come in. */

@@ -24,7 +24,7 @@ interface Taken {
  * company has kept before. If nobody knows that, it is what has waited longest.
  */
 export function paidOutAs<Each extends Taken>(takings: Each[], shown: Movement, usual?: number): Each[] {
-  const since = addDays(shown.date, -PAYOUT_DAYS) ?? shown.date
+  const since = addDays(shown.date, -PAYOUT_DAYS)
   const recent = takings.filter(({ day }) => day >= since && day <= shown.date)
   const days = [...groupedBy(recent, ({ day }) => day).values()]
   const able = [...inARow(days), ...inARow(days.map(typedOnce))].filter(({ sum }) => isNear(sum, shown))
