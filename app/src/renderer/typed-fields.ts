@@ -155,11 +155,9 @@ const dateWriting = (earliest?: () => string | null): Writing<string> => ({
     isDayFirst && canBeTurned(typed, held) && `“${typed}” was read as ${held}: the month comes before the day.`,
 })
 
-/** Turns "5.11.2026" into "11/5/2026": with dots, the day always comes first. And in "31/3" it cannot be the month. */
+/** Turns "5.11.2026" into "11/5/2026": with dots, the day always comes first. */
 const monthFirst = (typed: string): string =>
-  typed
-    .replace(/^(1[3-9]|[23]\d)\/(\d\d?)(?!\d)/, '$2/$1')
-    .replace(/^(\d\d?)\.(\d\d?)\.?(\d*)$/, (_, day, month, year) => [month, day, year].filter(Boolean).join('/'))
+  typed.replace(/^(\d\d?)\.(\d\d?)\.?(\d*)$/, (_, day, month, year) => [month, day, year].filter(Boolean).join('/'))
 
 /** Whether people here write the day before the month. */
 const isDayFirst =

@@ -662,6 +662,11 @@ test('a deposit that was paid to a vendor is a part of the bill that follows', a
     ['2026-05-06', 'POS PENNINE CYCLES', -2_000, '5000'],
   )
   const vendorId = await call('vendors:create', { name: 'Pennine Cycles' })
+  await bring(
+    ['2026-05-07', 'FPO PENNINE CYCLES DEPOSIT FAIR', -1_000, null],
+    ['2026-05-07', 'VORAUSZAHLUNG UST', -900, null],
+  )
+  expect(await call('import:rows', {})).toMatchObject([{ suggested_code: '1400' }, { suggested_code: null }])
   const billed = async (amount: number) => {
     const lines = [{ accountCode: '5000', amount }]
     return asked('bills:enter', { id: await call('bills:create', { vendorId, billDate: '2026-05-12', lines }) })

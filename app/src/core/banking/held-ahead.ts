@@ -16,6 +16,7 @@ import { type Entered, type Movement, type ToldRow, toldRows } from './matching/
 import { SURELY } from './matching/names'
 import { readTexts, type Text, UNREAD } from './matching/texts'
 import { isAhead } from './matching/ways'
+import { wordsIn } from './matching/words'
 import type { Suggestion } from './suggestions'
 
 /** Where money waits that was paid to vendors twice, or in advance. */
@@ -79,12 +80,16 @@ export function goingBack(db: Books): (movement: Pick<Movement, 'amount' | 'text
   }
 }
 
+/** Whether a text says that money was paid ahead. What goes out is never brought to the bank, so a deposit is that too. */
+export const isSaidAhead = ({ amount, description }: Pick<Movement, 'amount' | 'description'>): boolean =>
+  isAhead(description) || (amount < 0 && wordsIn(description).said.has('deposit'))
+
 /** Makes the function that suggests the account of deposits for a row that seems to be paid ahead, or to go back. */
 export function depositsAmong(
   db: Books,
   read: ToldRow[],
 ): (row: Pick<BankRow, 'id' | 'description' | 'amount_cents'>) => Suggestion | null {
-  const account = accountIfAny(db, 'customerDeposits')
+  const [account, prepaid] = [accountIfAny(db, 'customerDeposits'), accountIfAny(db, PREPAID)]
   if (!account) return () => null
   const texts = new Map(read.map(({ id, text }) => [id, text]))
   const back = goingBack(db)
@@ -93,6 +98,10 @@ export function depositsAmong(
     // Only the person knows which of several children a mother has paid for.
     const isPaid = amount > 0 && isAhead(description) && (text?.parties.length ?? 0) < 2
     if (isPaid) return { account, reason: 'Seems to be paid ahead, so it is earned with its invoice' }
+    // The words alone may be those of a tax that is paid in parts.
+    const isVendors = amount < 0 && isSaidAhead({ amount, description }) && (text?.best ?? 0) >= SURELY
+    if (isVendors && prepaid)
+      return { account: prepaid, reason: 'Seems to be paid ahead, so it is a cost with its bill' }
     const held = text && back({ amount, text })
     return held ? { account, reason: `Seems to go back, since it was paid ahead: ${held.description}` } : null
   }

@@ -11,7 +11,7 @@ import { getVendorCredit } from '../../purchasing/credits/vendor-credits'
 import { BILL_SUMS, billTotals } from '../../purchasing/totals'
 import { creditMemoTotals } from '../../sales/credits/credit-totals'
 import { INVOICE_SUMS, invoiceTotals } from '../../sales/totals'
-import { PREPAID } from '../held-ahead'
+import { isSaidAhead, PREPAID } from '../held-ahead'
 import { chargeFor } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
 import { DAYS_AHEAD, isNamed, MONTH_DAYS, oddsOf } from '../matching/judge'
@@ -20,7 +20,6 @@ import { leftAmong, pairUp } from '../matching/pairing'
 import { partyCalled } from '../matching/parties'
 import { movedBy } from '../matching/payments'
 import { readTexts } from '../matching/texts'
-import { isAhead } from '../matching/ways'
 import { wordsIn } from '../matching/words'
 
 /** A document with its own entry. */
@@ -120,10 +119,6 @@ function partsFor(movement: Movement, things: Thing[]): Thing[] {
 
 /** How long before its invoice something may have been paid on an order. */
 const AHEAD_DAYS = 92
-
-/** Whether a text says that money was paid ahead. What goes out is never brought to the bank, so a deposit is that too. */
-const isSaidAhead = ({ amount, description }: Pick<Movement, 'amount' | 'description'>): boolean =>
-  isAhead(description) || (amount < 0 && wordsIn(description).said.has('deposit'))
 
 /**
  * The entries of money that was posted from the bank, and may have been paid ahead. Of what was paid to vendors, only the words
