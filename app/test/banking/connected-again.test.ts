@@ -7,7 +7,7 @@ import { linkProcessor, listCardLinks, unlinkProcessor } from '../../src/core/ba
 import { clearingFor } from '../../src/core/banking/clearing-accounts'
 import { clearingChecks } from '../../src/core/banking/clearing-check'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
-import { doubtsAbout } from '../../src/core/banking/doubts'
+import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
 import { commitImport } from '../../src/core/banking/importing'
 import { overdrawnCards, overduePayouts } from '../../src/core/banking/payouts'
 import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'

@@ -1,7 +1,7 @@
 /** Taxes on wages that a payroll provider's report has as owed, and that the bank shows as paid. */
 import { beforeEach, expect, test } from 'vitest'
 import { postBankRow } from '../../src/core/banking/deciding'
-import { doubtsAbout } from '../../src/core/banking/doubts'
+import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
 import { commitImport } from '../../src/core/banking/importing'
 import { settleTaxes, taxesPaidBefore } from '../../src/core/banking/taxes-owed'
 import { accountByCode } from '../../src/core/ledger/accounts'
