@@ -10,13 +10,13 @@ import { type Counterpart, giveBack } from '../matching/counterparts'
 import { isNamed, MAY_BE, oddsOf } from '../matching/judge'
 import { type Movement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
-import { payerOf } from '../matching/takings'
 import { readTexts, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
 import { leftFor, matchAll } from './choosing'
 import { type Money, moneyFor } from './money'
 import { asBelonging, asOpening, asSameAs, type Belonging } from './naming'
 import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
+import { isOfPayer } from './takings'
 
 export interface Weighed {
   /** The row, with what its text was found to say. */
@@ -39,9 +39,11 @@ export const belongings = (db: Books): Map<number, Belonging> => matchedNow(db).
 /** The waiting rows that tell of a movement of their own, with what their texts were found to say. */
 export const readRows = (db: Books): ToldRow[] => matchedNow(db).rows
 
-/** Whether a waiting row comes from somebody who has paid out takings to its account before. */
-export const isOfPayer = (db: Books, { account_id, amount_cents, description }: BankRow): boolean =>
-  amount_cents > 0 && (matchedNow(db).money.payers.get(account_id)?.has(payerOf({ description })) ?? false)
+/** Those of them that come from somebody who pays out takings, by row id. */
+export function paidByPayers(db: Books): Set<number> {
+  const { rows, money } = matchedNow(db)
+  return new Set(rows.filter((row) => isOfPayer(row, money)).map(({ id }) => id))
+}
 
 /** Whether that is known, as the books are now. */
 export const areMatched = (db: Books): boolean => remembered.get(db)?.state === stateOf(db)
@@ -138,6 +140,6 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
 
 export { besides, namedFirst, untold } from './besides'
 export { together } from './other-sums'
-export { mayPayTakings, payoutsFor, typedTakings } from './takings'
+export { isOfPayer, mayPayTakings, payoutsFor, typedTakings } from './takings'
 export type { Belonging }
 export { perhapsOpening, rowsBeforeOpening }

@@ -27,6 +27,10 @@ export function paidOutBefore(db: Books, received: Movement[]): Pick<Money, 'tak
   return { payers, takings: typedTakings(db, received.filter(isKnown)) }
 }
 
+/** Whether a row comes from somebody who pays out takings, while people still type them. */
+export const isOfPayer = (row: Movement, { payers }: Money): boolean =>
+  mayPayTakings(row) && !row.text?.isHabit && (payers.get(row.accountId)?.has(payerOf(row)) ?? false)
+
 /** The same for a single row, whoever has sent it. Of a known payer, other rows may have some takings already. */
 export function payoutsFor(db: Books, row: Movement, money: Money): Counterpart[] {
   if (row.amount <= 0 || row.accountType !== 'asset' || money.cards.includes(row.accountId)) return []

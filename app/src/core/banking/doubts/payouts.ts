@@ -4,7 +4,7 @@ import type { AccountRow } from '../../ledger/accounts'
 import type { Books } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
 import type { BankRow } from '../bank-rows'
-import { isOfPayer, mayPayTakings, type Weighed } from '../belonging/belonging'
+import { isOfPayer, type Weighed } from '../belonging/belonging'
 import { expectedClearing, labelOf } from '../clearing-accounts'
 import { mayBePaidOnLinks } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
@@ -17,9 +17,9 @@ import { arrivedPayout } from '../payouts'
 import { type Till, takingsIn, tillsOf } from '../tills'
 
 /** Asks about a payout like those that had takings of the books, if nothing there fits it. */
-export const notTyped = (db: Books, row: BankRow, known: Weighed): string | null =>
-  isOfPayer(db, row) && mayPayTakings(known.row)
-    ? 'This seems to pay out takings, but none of yours come to its sum. Enter them in your books first, or correct them there.'
+export const notTyped = ({ row, money }: Weighed): string | null =>
+  isOfPayer(row, money)
+    ? 'This seems to pay out takings, but none of yours come to its sum. An evening may be missing in your books or typed wrongly, or what a customer has paid by card. Enter that first.'
     : null
 
 /** Asks about money of card payments that would not be taken from the account in which they wait. */
