@@ -172,7 +172,7 @@ test('a payment that came back stays so while its invoice has been paid again', 
   commitImport(db, { accountId: accountByCode(db, '1000')?.id ?? 0, rows: [row], sourceName: 'march.csv' })
   recordBankRow(db, { rowId: 1, parts: [{ kind: 'bounce', id: 1, amount: -8400 }] })
   const again = recordPayment(db, { invoiceId: 1, date: '2026-03-12', amount: 8400 })
-  expect(() => restoreBankRow(db, { rowId: 1 })).toThrow('Invoice 1001 was settled otherwise since')
+  expect(() => restoreBankRow(db, { rowId: 1 })).toThrow('invoice 1001 was settled otherwise since')
   voidPayment(db, again)
   restoreBankRow(db, { rowId: 1 })
   expect(listInvoices(db).map(({ totals }) => totals.balance)).toEqual([0])

@@ -111,7 +111,7 @@ export const nameOf = ({ vendor_name, reference }: Pick<BillView, 'vendor_name' 
 /** A bill as its payments see it. */
 export function billPaid(db: Books, id: number): SettledDocument {
   const bill = existingBill(db, id)
-  return { name: `the bill of ${nameOf(bill)}`, left: bill.totals.balance }
+  return { name: `the bill of ${nameOf(bill)}`, left: bill.status === 'entered' ? bill.totals.balance : 0 }
 }
 
 export interface ListedBill

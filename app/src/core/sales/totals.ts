@@ -111,7 +111,7 @@ export function invoiceTotals(db: Books, id: number): InvoiceTotals {
 /** An invoice as its payments see it. */
 export const invoicePaid = (db: Books, id: number): SettledDocument => ({
   name: `invoice ${value(db, 'SELECT number FROM invoices WHERE id = ?', id)}`,
-  left: invoiceTotals(db, id).balance,
+  left: value(db, "SELECT 1 FROM invoices WHERE id = ? AND status = 'issued'", id) ? invoiceTotals(db, id).balance : 0,
 })
 
 export function totalsOf(sums: InvoiceSums): InvoiceTotals {

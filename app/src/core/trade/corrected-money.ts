@@ -146,6 +146,26 @@ export function undoFalseCorrections(db: Books): void {
 const canBe = (db: Books, documentOf: DocumentOf, { documentId, amount_cents }: Money, amount: number): boolean =>
   amount > 0 && amount <= documentOf(db, documentId).left + amount_cents
 
+/**
+ * Lets money count again that was taken back though it never went back. Whoever calls this reverses the reversal of its
+ * entry then.
+ */
+export function countAgain(db: Books, table: MoneyTable, documentOf: DocumentOf, entryId: number | null): void {
+  const money = row<Pick<Money, 'id' | 'amount_cents' | 'documentId'>>(
+    db,
+    `SELECT id, amount_cents, ${MOVED[table].of} AS documentId FROM ${table} WHERE entry_id = ? AND voided = 1`,
+    entryId,
+  )
+  if (!money) return
+  const { name, left } = documentOf(db, money.documentId)
+  if (money.amount_cents > left) {
+    throw new Error(
+      `That ${MOVED[table].word} cannot count again: ${name} was settled otherwise since, or is void. Take that back first.`,
+    )
+  }
+  update(db, table, money.id, { voided: 0 })
+}
+
 /** What lines settle of a document, on the account on which the entry before them did. */
 function settledBy(db: Books, table: MoneyTable, { id }: EntryView, lines: DraftCorrection['lines']): number {
   const { comesIn, owedOn } = MOVED[table]
