@@ -12,6 +12,7 @@ import { besides, namedFirst, together, untold, type Weighed, weighedAtOnce } fr
 import { paidAgain } from './doubts/doubts'
 import { firstPayoutIn } from './first-payout'
 import { goingBack } from './held-ahead'
+import { heldTakingsIn } from './held-takings'
 import { interestIn } from './interest'
 import { type Counterpart, isOpenFor, thingsIn } from './matching/counterparts'
 import { oddsOf } from './matching/judge'
@@ -55,7 +56,8 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
   if (asked.amount != null) return knownAs(db, besides(db, row, money, 0), row, money, limit ?? Infinity)
   const likely = namedFirst([...perhaps, ...besides(db, row, money)], row)
   const known = knownAs(db, found ? [found, ...likely] : likely, row, money)
-  const first = found || perhaps.length ? [] : [...firstPayoutsOf(db, row), ...splitAgain(db, asked, row)]
+  const takings = found || perhaps.length ? [] : [...heldTakingsOf(db, row), ...firstPayoutsOf(db, row)]
+  const first = found || perhaps.length || takings.length ? takings : splitAgain(db, asked, row)
   const mayBeAhead = row.amount < 0 || isDeposit(row) || paidAgain(db, existingBankRow(db, asked.rowId), weighed)
   const ahead = found || !mayBeAhead ? [] : paidAheadBy(db, row, money, row.text.parties)
   return [...interestOf(db, asked.rowId), ...first, ...known, ...ahead].slice(0, limit ?? Infinity)
@@ -96,6 +98,20 @@ function splitAgain(db: Books, { rowId }: Asked, { date: day, amount }: Movement
   return others.length
     ? [{ name: AND.format(others.map(({ name }) => name)), day, amount, state: 'split', parts: [], others }]
     : []
+}
+
+/** Takings that wait to be banked, and what was kept back of them. */
+function heldTakingsOf(db: Books, row: Movement): Known[] {
+  const [held, { code }, fees] = [
+    heldTakingsIn(db, row),
+    expectedFor(db, 'undeposited'),
+    expectedFor(db, 'bankCharges'),
+  ]
+  if (!held) return []
+  const { name, day, amount } = held
+  const kept = { accountCode: fees.code, amount: row.amount - amount }
+  const others = [{ accountCode: code, amount }, ...(kept.amount ? [kept] : [])]
+  return [{ name, day, amount, state: 'held', parts: [], others }]
 }
 
 /** Takings from before and after the books began, that were paid out together. */

@@ -3,9 +3,11 @@ import { addDays } from '../../dates'
 import type { AccountRow } from '../../ledger/accounts'
 import type { Books } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
+import { accountIfAny } from '../../ledger/own-accounts'
 import type { BankRow } from '../bank-rows'
 import { isOfPayer, type Weighed } from '../belonging/belonging'
 import { expectedClearing, labelOf } from '../clearing-accounts'
+import { heldTakingsIn } from '../held-takings'
 import { mayBePaidOnLinks } from '../matching/charges'
 import type { Counterpart } from '../matching/counterparts'
 import { CASHED_DAYS } from '../matching/judge'
@@ -15,6 +17,16 @@ import { isCheque } from '../matching/ways'
 import { wordsIn } from '../matching/words'
 import { arrivedPayout } from '../payouts'
 import { type Till, takingsIn, tillsOf } from '../tills'
+
+/** Asks about takings that wait to be banked. They were income when they were typed, and what was kept back of them is a cost. */
+export function paysHeld(db: Books, { row }: Weighed, category: AccountRow | null): string | null {
+  const isHeld = category !== null && category.id === accountIfAny(db, 'undeposited')?.id
+  const held = isHeld || category?.type === 'revenue' ? heldTakingsIn(db, row) : null
+  if (!held || (isHeld && held.amount === row.amount)) return null
+  const less = held.amount > row.amount ? `, less ${plainMoney(held.amount - row.amount)}` : ''
+  const what = isHeld ? 'what was kept back is a cost' : 'your books have it already'
+  return `This may be ${held.name}${less}. If it is, ${what}: choose that instead of the account.`
+}
 
 /** Asks about a payout like those that had takings of the books, if nothing there fits it. */
 export const notTyped = ({ row, money }: Weighed): string | null =>

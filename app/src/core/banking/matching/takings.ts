@@ -13,7 +13,7 @@ import { telling, wordsIn } from './words'
 /** Within how many days a card company pays out. */
 export const PAYOUT_DAYS = 14
 
-interface Taken {
+export interface Taken {
   day: string
   amount: number
   name: string
