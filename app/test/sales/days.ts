@@ -1,5 +1,6 @@
 /** Random events in sales. */
 
+import { takeBackEntry } from '../../src/core/banking/taking-back'
 import { incomeStatementCash } from '../../src/core/cash-basis/income'
 import { createCustomer } from '../../src/core/customers/customers'
 import { laterOf } from '../../src/core/dates'
@@ -161,7 +162,9 @@ export const happenings: RoomDays['happenings'] = {
       // A card stays charged.
       const taken = "SELECT * FROM payments WHERE voided = 0 AND method <> 'card' ORDER BY id DESC LIMIT 1"
       const last = row<PaymentRow>(db, taken)
-      voidPayment(db, last?.id ?? 0, { date: laterOf(by.day(), last?.paid_date ?? '') })
+      const date = laterOf(by.day(), last?.paid_date ?? '')
+      const reversalId = voidPayment(db, last?.id ?? 0, { date })
+      return () => takeBackEntry(db, reversalId, date)
     },
     earns: ['No payment 0', 'Void that deposit first', ...VOIDING],
   },
