@@ -1444,6 +1444,28 @@ test('a part of a bill is known by its number, and asked about where its vendor 
   expect(seen().at(-1)).toBeNull()
 })
 
+test.each([
+  ['whom it names', 'B COLE ACS SUB'],
+  ['whose mother pays', 'J HARDING SUB'],
+])(
+  'a standing order for a part of an invoice is known from the second month on, also on the next one: %s',
+  (_, told) => {
+    const first = invoiceFor('Bernard Cole', 8400)
+    const bringIn = (month: string) => bring([[`2026-${month}-01`, told, 700]], { fileSha: month })
+    const record = (rowId: number) => recordBankRow(db, { rowId, parts: [{ kind: 'invoice', id: first, amount: 700 }] })
+    bringIn('04')
+    expect(seen()).toEqual([null])
+    record(1)
+    bringIn('05')
+    expect(seen()).toEqual([['invoice', first]])
+    record(2)
+    recordPayment(db, { invoiceId: first, date: '2026-05-20', amount: 7000 })
+    const next = invoiceFor('Bernard Cole', 9000, '2026-06-01')
+    bringIn('06')
+    expect(seen()).toEqual([['invoice', next]])
+  },
+)
+
 test.each(['JOES DINER', 'JOE S DINER', "JOE'S DINER"])(
   'a customer called Joe’s Diner is known as %s',
   (description) => {
