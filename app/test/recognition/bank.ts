@@ -8,6 +8,8 @@ export interface Words {
   texts: string[]
   /** Whether they have the right number of what is paid. */
   tellsNumber: boolean
+  /** Whether they say what it is for, and that is no document. */
+  tellsOther: boolean
   /** The name on the row, if another party had paid or was paid; '' where the bank names nobody. */
   nameFor(party: string): string
 }
@@ -48,6 +50,7 @@ export function wordsFor(bank: Bank, payment: Payment, luck: Luck): Words {
   return {
     texts: bank.capitals ? texts.map((text) => text.toUpperCase()) : texts,
     tellsNumber: tellsFor && paid.isNumber,
+    tellsOther: tellsFor && !payment.papers.length && paid.words !== '',
     nameFor: (other) =>
       [...form.matchAll(NAME)]
         .map(([, part = '', length = '']) => cut(bank, nameOn(other)[part] ?? '', length))
@@ -86,7 +89,7 @@ function wordsOfPayer({ writes }: Bank, { papers, party, stream }: Payment, luck
   if (!luck.happens(writes.numbers)) return { words: '', isNumber: false, isName: false }
   const isWrong = luck.happens(writes.typos)
   const numbers = papers.map(({ number }) => (isWrong ? mistyped(number, luck) : number)).join(' ')
-  const form = luck.pick(writes.as)
+  const form = luck.pick(stream.forWhat ?? writes.as)
   return {
     words: form.replace('{number}', numbers).replace('{party}', party),
     isNumber: !isWrong && form.includes('{number}'),

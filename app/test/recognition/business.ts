@@ -64,7 +64,7 @@ export interface Stream {
   isIn?: boolean
   /** Whether it is paid with the company's card. */
   isCard?: boolean
-  /** What the payer writes for money without a document. */
+  /** What the payer writes, if not as most payers do (`Bank.writes`). Without a document, that is nothing else. */
   forWhat?: string[]
   /** Where the money belongs. */
   account: string

@@ -83,6 +83,7 @@ export function isTrue(movement: Movement, answer: Answer): boolean {
  */
 function isAsGood({ movements }: Office, movement: Movement, answer: Answer, through: string): boolean {
   const { isInBooks } = answer
+  if (movement.tellsOther && !movement.entries && !isInBooks) return false
   return movements.some((other) => {
     if (isPartOf(other, movement, answer)) return true
     if (!isTrue(other, answer) || !couldBe(movement, other)) return false

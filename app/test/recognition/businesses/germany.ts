@@ -1,5 +1,5 @@
 /** A sports club in Germany, and its bank. */
-import type { Bank, Business } from '../business'
+import type { Bank, Business, Stream } from '../business'
 
 const HOLIDAYS = ['2026-04-03', '2026-04-06', '2026-05-01', '2026-05-25']
 
@@ -30,6 +30,37 @@ const BANK: Bank = {
     fee: { days: [0, 0], texts: ['Entgelt Kontofuehrung'] },
   },
 }
+
+const MEMBERS = [
+  'Susanne Arnold',
+  'Nicole Jaeger',
+  'Anja Koehler',
+  'Uwe Schmidt',
+  'Claudia Schmidt',
+  'Paul Schmidt',
+  'Lena Hartmann',
+  'Dirk Hartmann',
+  'Bernd Ziegler',
+  'Moritz Keller',
+  'Silke Baumann',
+  'Thomas Engel',
+  'Renate Pfeiffer',
+  'Stefan Graf',
+]
+
+/** What members pay for besides their dues, often in the same sums. */
+const besides = (kind: string, account: string, of: number[], forWhat: string[]): Stream => ({
+  what: 'entry',
+  isIn: true,
+  kind,
+  who: MEMBERS,
+  often: 2,
+  sums: { of },
+  by: 'transfer in',
+  forWhat,
+  account,
+  habits: { new: 1 },
+})
 
 export const club: Business = {
   name: 'a club',
@@ -80,6 +111,22 @@ export const club: Business = {
       account: '4100',
       habits: { slip: 1 },
     },
+    {
+      what: 'invoice',
+      kind: 'yearly dues',
+      who: MEMBERS,
+      often: 5,
+      terms: [5, 60],
+      sums: { of: [7500, 15000, 15000] },
+      by: 'transfer in',
+      forWhat: ['Mitgliedsbeitrag 2026', 'Beitrag 2026', 'Beitrag {party}', 'Jahresbeitrag', 'Rechnung {number}'],
+      account: '4100',
+      habits: { late: 1, typed: 1, open: 6 },
+      inParts: 0.08,
+    },
+    besides('donations', '4900', [5000, 7500, 15000], ['Spende', 'Spende Jugendarbeit']),
+    besides('shirts', '4000', [2500, 2500, 7500], ['Trikot', 'Trikot Gr. M', 'Trainingsanzug Gr. 152']),
+    besides('entry fees', '4000', [1500, 3000, 7500], ['Startgeld Volkslauf', 'Startgeld 5 Personen']),
     {
       what: 'bill',
       who: [
