@@ -1756,6 +1756,18 @@ test('cheques are on the slip with which they came to the bank, and none is what
   expect(seen()).toEqual([['deposit', ...cheques], null])
 })
 
+test('all that a family owes is offered for a sum to which it comes', () => {
+  for (const [name, dues] of Object.entries({
+    'Chidi Okafor': 8400,
+    'Ngozi Okafor': 8400,
+    'Ada Okafor': 4200,
+    'Roy Ellis': 4200,
+  }))
+    invoiceFor(name, dues)
+  bring([['2026-03-09', 'C OKAFOR FAMILY SUBS', 21_000]])
+  expect(whatMayBe(db, { rowId: 1 })[0]).toMatchObject({ parts: [{ id: 1 }, { id: 2 }, { id: 3 }], amount: 21_000 })
+})
+
 test('who has paid twice is named beside all who owe as much', () => {
   invoiceFor('Robert Lane', 15_000)
   recordPayment(db, { invoiceId: 1, date: '2026-03-05', amount: 15_000 })
