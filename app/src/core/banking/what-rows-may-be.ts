@@ -151,7 +151,11 @@ export function findForRow(db: Books, { typed, ...asked }: Asked & { typed: stri
   const isOnes = new Set(owed.map(({ party }) => party)).size === 1
   const odds = new Map(things.map((thing) => [thing, oddsOf(thing, row)]))
   const likelier = (one: Counterpart, other: Counterpart) => (odds.get(other) ?? 0) - (odds.get(one) ?? 0)
-  const nearest = things.sort((one, other) => apart(one) - apart(other) || likelier(one, other))
+  // What came after the row is hardly paid by it, unless it has just the sum.
+  const isLater = (thing: Counterpart) => Number(apart(thing) !== 0 && thing.day > row.date)
+  const nearest = things.sort(
+    (one, other) => isLater(one) - isLater(other) || apart(one) - apart(other) || likelier(one, other),
+  )
   // Whoever pays more than they owe says so with the rest.
   const customers = listCustomers(db).flatMap(({ name }) => (isMeant(name) ? name : []))
   const ahead = paidAheadBy(db, row, asked.amount == null ? money : { owed: [] }, customers.slice(0, FOUND_MAX))

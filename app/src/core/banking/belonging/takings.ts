@@ -66,6 +66,9 @@ const TELLS = { surely: 50, deposit: 0.5, takings: 0.02 }
 /** By how much the share that a company keeps changes. Some cards cost it more than others. */
 const USUALLY_APART = 0.005
 
+/** A share that is further from the usual one is that of other takings. */
+const FAR_APART = 0.015
+
 /** What is typed in the evening has not been paid out by then. */
 const isEarlier = ({ kind, day }: Counterpart, { date }: Movement): boolean =>
   day < date || (kind === 'deposit' && day === date)
@@ -92,11 +95,10 @@ export function payoutsIn(row: Movement, { held, takings, payers }: Money): Coun
     const [first, ...others] = paidOutAs(own, row, likely).sort(takingsFirst)
     const payout = first && asOne([first, ...others])
     if (!payout || payout.amount <= row.amount) return []
+    const apart = usual === undefined ? 0 : Math.abs(shareKept(payout.amount, row) - usual)
+    if (apart > FAR_APART) return []
     const isDeposit = payout.kind === 'deposit'
-    const isSure =
-      usual === undefined
-        ? isDeposit && isPaidOut(row.description)
-        : Math.abs(shareKept(payout.amount, row) - usual) < USUALLY_APART
+    const isSure = usual === undefined ? isDeposit && isPaidOut(row.description) : apart < USUALLY_APART
     const tells = isSure ? TELLS.surely : isDeposit ? TELLS.deposit : TELLS.takings
     return [{ ...payout, name: `${payout.name}, less ${plainMoney(payout.amount - row.amount)}`, tells }]
   }
