@@ -606,15 +606,31 @@ test('a first payout from before the books is none of their takings, and later o
     reference: '',
   }))
   const both = { date: '2026-03-09', description: 'REMISE CB', amount: 59_400, reference: '' }
-  commitImport(db, { accountId: idOf('1000'), rows: [...next, both], sourceName: 'march-2.csv', fileSha: 'f1' })
-  expect(rowsToReview(db).map(({ belongsTo }) => belongsTo?.kind)).toEqual([undefined, 'takings', 'takings', undefined])
+  const insurer = { date: '2026-03-09', description: 'MUTUELLE SINISTRE', amount: 29_500, reference: '' }
+  commitImport(db, {
+    accountId: idOf('1000'),
+    rows: [...next, both, insurer],
+    sourceName: 'march-2.csv',
+    fileSha: 'f1',
+  })
+  expect(rowsToReview(db).map(({ belongsTo }) => belongsTo?.kind)).toEqual([
+    undefined,
+    'takings',
+    'takings',
+    undefined,
+    undefined,
+  ])
+  expect(asked(8)).toEqual([])
   expect(asked(7)).toEqual([expect.stringContaining('This seems to pay out takings')])
   // Whoever has posted two of them types no takings any more.
-  for (const rowId of [4, 7]) postBankRow(db, { rowId, categoryCode: '4000' })
+  for (const rowId of [4, 7]) {
+    expect(asked(7)).toHaveLength(1)
+    postBankRow(db, { rowId, categoryCode: '4000' })
+  }
   const later = { date: '2026-03-20', description: 'REMISE CB', amount: 41_000, reference: '' }
   commitImport(db, { accountId: idOf('1000'), rows: [later], sourceName: 'march-3.csv', fileSha: 'f2' })
-  expect(rowsToReview(db).at(-1)).toMatchObject({ id: 8, suggested_code: '4000' })
-  expect(asked(8)).toEqual([])
+  expect(rowsToReview(db).at(-1)).toMatchObject({ id: 9, suggested_code: '4000' })
+  expect(asked(9)).toEqual([])
 })
 
 test.each(['before it is posted', 'once the statement is finished'])(

@@ -19,7 +19,7 @@ import type { Money } from './money'
 import { asOne } from './naming'
 import { isShare, together } from './other-sums'
 import { isForSlip } from './slips'
-import { payoutsFor } from './takings'
+import { isFreeIn, payoutsFor } from './takings'
 
 /** First what comes to the sum together, and then each thing of nearly the sum, or of whoever is named, the likeliest first. */
 export function besides(db: Books, row: Movement, money: Money, least = MAY_BE): Counterpart[] {
@@ -32,7 +32,7 @@ export function besides(db: Books, row: Movement, money: Money, least = MAY_BE):
       (thing) =>
         isLeft(thing) && (isNear(thing.amount, row) || (thing.entryId === null && parties.includes(thing.party))),
     )
-    .concat(isWhole ? [] : untold(db, row, amountsNear(row.amount)))
+    .concat(isWhole ? [] : untold(db, row, amountsNear(row.amount)).filter(isFreeIn(money)))
     .map((thing) => ({ thing, odds: oddsIn(thing, row) }))
     .filter(({ thing, odds }) => {
       const isTheirs = isNamed(thing, row) || (thing.party === only && isShare(thing.amount, row.amount))

@@ -80,3 +80,19 @@ export const payersOn = (db: Books, accountId: number): Map<string, number> =>
       .reverse()
       .map((row) => [payerOf(row), row.kept]),
   )
+
+const DECIDED_READ = 200
+
+/** Whose last two rows were posted to an account: nobody types any more what they pay out. */
+export function notTypedOn(db: Books, accountId: number): Set<string> {
+  const decided = rows<{ description: string; isPosted: number }>(
+    db,
+    `SELECT description, status = 'posted' AS isPosted FROM bank_rows
+     WHERE account_id = ? AND amount_cents > 0 AND status <> 'new' ORDER BY id DESC LIMIT ?`,
+    accountId,
+    DECIDED_READ,
+  )
+  const last = [...groupedBy(decided, payerOf)].map(([payer, own]) => ({ payer, two: own.slice(0, 2) }))
+  const isPosted = ({ two }: (typeof last)[number]) => two.length === 2 && two.every((row) => row.isPosted)
+  return new Set(last.filter(isPosted).map(({ payer }) => payer))
+}
