@@ -454,6 +454,13 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     7500,
     [/^This may be invoice 1002, Dieter Hartmann or invoice 1001, Anja Krause/],
   ],
+  [
+    'the whole sum of a cheque that the bank has sent abroad for a fee',
+    () => invoiceFor('Claude Meunier', 85_100),
+    'AUSLANDSSCHECK FR 851,00 ENTGELT 18,50 · SCHECKEINREICHUNG',
+    83_250,
+    [/^This may be invoice 1001, Claude Meunier/],
+  ],
   ['what was paid on an order', () => {}, 'Aanbetaling order', 20_000, [/paid ahead/]],
   [
     'the deposit of somebody new, though as much cash waits to be banked',

@@ -9,6 +9,7 @@ import { remembering } from '../remembering'
 import { textsIn } from '../statements/descriptions'
 import { type BankRow, isFee } from './bank-rows'
 import { labelOf } from './clearing-accounts'
+import { PREPAID } from './held-ahead'
 import { isCash, isHow } from './matching/ways'
 import { isMonth, wordsIn } from './matching/words'
 
@@ -40,9 +41,9 @@ type Told = Pick<BankRow, 'description' | 'reference' | 'amount_cents'>
  */
 export function suggestionsFor(db: Books, statementAccountId: number): (told: Told) => Suggestion | null {
   const fees = feesOf(db, statementAccountId)
-  const deposits = accountIfAny(db, 'customerDeposits')
-  // Who has paid ahead once pays what they owe the next time.
-  const isHabit = ({ id }: CodedLine) => id !== deposits?.id
+  const ahead = [accountIfAny(db, 'customerDeposits')?.id, accountIfAny(db, PREPAID)?.id]
+  // Who has paid ahead once, or twice by mistake, pays what they owe the next time.
+  const isHabit = ({ id }: CodedLine) => !ahead.includes(id)
   // Statements repeat the same few descriptions, so only the newest choice for each is compared, and each is looked up once.
   const before = groupedBy(chosenBefore(db, statementAccountId).filter(isHabit), ({ memo }) => memo)
   const newest = [...before.values()].map(([last]) => last)

@@ -138,7 +138,7 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
   return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
 }
 
-export { besides, namedFirst, untold } from './besides'
+export { besides, isSumIn, namedFirst, untold } from './besides'
 export { together } from './other-sums'
 export { isOfPayer, mayPayTakings, payoutsFor, typedTakings } from './takings'
 export type { Belonging }

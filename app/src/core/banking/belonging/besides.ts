@@ -7,6 +7,7 @@ import type { Books } from '../../ledger/books'
 import { isMatchedOn } from '../bank-rows'
 import { type Counterpart, isLeft, isOpenFor } from '../matching/counterparts'
 import { asThing } from '../matching/entries'
+import { sumsIn } from '../matching/interest'
 import { CASHED_DAYS, isNamed, isOtherwisePaid, MAY_BE, oddsOf } from '../matching/judge'
 import { amountsNear, isNear, mayBeBrought } from '../matching/kept-back'
 import { daysAround, type Movement } from '../matching/movements'
@@ -35,13 +36,18 @@ export function besides(db: Books, row: Movement, money: Money, least = MAY_BE):
     .concat(isWhole ? [] : untold(db, row, amountsNear(row.amount)).filter(isFreeIn(money)))
     .map((thing) => ({ thing, odds: oddsIn(thing, row) }))
     .filter(({ thing, odds }) => {
-      const isTheirs = isNamed(thing, row) || (thing.party === only && isShare(thing.amount, row.amount))
+      const isShareOf = thing.party === only && isShare(thing.amount, row.amount)
+      const isTheirs = isNamed(thing, row) || isShareOf || isSumIn(thing, row)
       return odds > 0 && (odds >= least || isTheirs)
     })
     .sort((one, other) => other.odds - one.odds)
   const several = [...broughtIn(held, row), ...together(owedBy(owed, row), row), ...ofFamily(owed, row), ...payouts]
   return [...several, ...singles.map(({ thing }) => thing)]
 }
+
+/** Whether a text has the whole sum of what came less a fee: "FOREIGN CHEQUE 851.00 FEE 18.50". */
+export const isSumIn = ({ amount }: Counterpart, { description, amount: shown }: Movement): boolean =>
+  amount !== shown && sumsIn(description).includes(Math.abs(amount))
 
 /** Whoever a row names goes before a sum that agrees by chance. */
 export function namedFirst(things: Counterpart[], { text = UNREAD }: Movement): Counterpart[] {

@@ -10,12 +10,12 @@ import { accountIfAny } from '../../ledger/own-accounts'
 import { checkEntry, type EntryDraft, entriesLike } from '../../ledger/warnings'
 import { depositCheck } from '../../sales/undeposited'
 import { type BankRow, existingBankRow } from '../bank-rows'
-import { besides, namedFirst, payoutsFor, perhapsOpening, type Weighed, weighed } from '../belonging/belonging'
+import { besides, isSumIn, namedFirst, payoutsFor, perhapsOpening, type Weighed, weighed } from '../belonging/belonging'
 import { earnedEarlier } from '../first-payout'
 import { PREPAID } from '../held-ahead'
-import { interestIn } from '../interest'
 import { invoicePaidBy } from '../matching/charges'
 import { type Counterpart, thingsIn } from '../matching/counterparts'
+import { interestIn } from '../matching/interest'
 import { CASHED_DAYS, isNamed } from '../matching/judge'
 import { DAYS_APART } from '../matching/movements'
 import { isBrought, isCheque } from '../matching/ways'
@@ -105,6 +105,7 @@ function inAnotherSum(db: Books, categoryCode: string, { row, perhaps, money }: 
   const hasCategory = (entryId: number) => getEntry(db, entryId)?.lines.some(({ code }) => code === categoryCode)
   return besides(db, row, money).filter((thing) => {
     if (pursesIn([thing]).every((purse) => asked.has(purse))) return false
+    if (isSumIn(thing, row)) return true
     if (isNamed(thing, row)) return thing.entryId !== null || thing.day <= row.date || thing.amount === row.amount
     // What customers have paid by card was income with their invoices.
     if (thing.entryId !== null) return (thing.kind === 'takings' && thing.isSomebody) || hasCategory(thing.entryId)

@@ -1,6 +1,6 @@
 /** Interest that is paid back together with a loan, where the bank names both sums: "TILGUNG 450,00 ZINSEN 50,00". */
-import { sumOf } from '../ledger/money'
-import type { BankRow } from './bank-rows'
+import { sumOf } from '../../ledger/money'
+import type { BankRow } from '../bank-rows'
 
 const SUM = '\\d+(?:[., ]\\d{3})*[.,]\\d\\d(?!\\d)'
 const WORDS =
@@ -9,11 +9,15 @@ const sumAfter = (words: string) => new RegExp(`(?:${words})\\p{L}*\\D{0,9}(${SU
 const INTEREST = sumAfter(WORDS)
 const PAID_BACK = sumAfter('\\bcap(?:ital)?\\b|tilgung|principal|amorti')
 
+const centsOf = (sum: string): number => Number(sum.replace(/\D/g, ''))
+
+/** The sums that a text names besides. */
+export const sumsIn = (description: string): number[] => (description.match(new RegExp(SUM, 'g')) ?? []).map(centsOf)
+
 /** The cents that are interest, with what else a loan costs; 0 where the bank does not tell. */
 export function interestIn({ description, amount_cents }: Pick<BankRow, 'description' | 'amount_cents'>): number {
-  const centsOf = (sum: string) => Number(sum.replace(/\D/g, ''))
   const after = (words: RegExp) => centsOf(words.exec(description)?.[1] ?? '')
-  const sums = (description.match(new RegExp(SUM, 'g')) ?? []).map(centsOf)
+  const sums = sumsIn(description)
   // Such as "DONT CAP 361,20 ASS. 14,20 INT. 37,18".
   if (after(PAID_BACK) && sumOf(sums, (cents) => cents) === -amount_cents) return -amount_cents - after(PAID_BACK)
   const interest = after(INTEREST)
