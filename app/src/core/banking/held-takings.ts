@@ -3,38 +3,61 @@
  * some days later, less a fee. What is left on that account beside customers' payments is the newest of them.
  */
 import { today } from '../dates'
+import type { AccountRow } from '../ledger/accounts'
 import { type Books, rows } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
+import { LAST_DATE } from '../ledger/ranges'
 import { isReversed } from '../ledger/replacements'
+import { balanceThrough } from '../ledger/totals'
 import { depositCheck } from '../sales/undeposited'
 import { mayPayTakings } from './belonging/belonging'
 import type { Movement } from './matching/movements'
 import { paidOutAs, payerOf, shareKept, type Taken } from './matching/takings'
 
-/** Those that a row may have paid out; null if it is none, or comes from somebody else than those before. */
-export function heldTakingsIn(db: Books, row: Movement): Taken | null {
-  const account = accountIfAny(db, 'undeposited')
-  if (!account || row.accountType !== 'asset' || !mayPayTakings(row)) return null
-  let { difference: left } = depositCheck(db, { asOf: today() })
-  if (left < row.amount) return null
-  const before = paidOutBefore(db, row.accountId, account.id)
+interface HeldTakings extends Taken {
+  /** The number of the account on which they wait. */
+  code: string
+}
+
+/** Those that a row may have paid out, from the first account that has some. */
+export function heldTakingsIn(db: Books, row: Movement): HeldTakings | null {
+  if (row.accountType !== 'asset' || !mayPayTakings(row)) return null
+  for (const account of placesToWait(db)) {
+    const paid = paidOutFrom(db, account, row)
+    const [first] = paid
+    if (!first) continue
+    const { day, name } = first
+    const last = paid.at(-1)?.day ?? day
+    const when = last > day ? `from ${day} to ${last}` : `of ${day}`
+    return { day, name: `“${name}” ${when}`, amount: sumOf(paid, ({ amount }) => amount), code: account.code }
+  }
+  return null
+}
+
+/** The account for undeposited money, or one that somebody has made for what is on its way. No bank tells of these. */
+function placesToWait(db: Books): AccountRow[] {
+  const others = (['receivables', 'inventory'] as const).map((duty) => accountIfAny(db, duty)?.id)
+  return rows<AccountRow>(
+    db,
+    `SELECT * FROM accounts a WHERE type = 'asset' AND cash_like = 0 AND archived_at IS NULL
+       AND NOT EXISTS (SELECT 1 FROM bank_rows WHERE account_id = a.id) ORDER BY code`,
+  ).filter(({ id }) => !others.includes(id))
+}
+
+/** None if the row comes from somebody else than those before. */
+function paidOutFrom(db: Books, { id }: AccountRow, row: Movement): Taken[] {
+  const isShared = id === accountIfAny(db, 'undeposited')?.id
+  let left = isShared ? depositCheck(db, { asOf: today() }).difference : balanceThrough(db, id, LAST_DATE)
+  if (left < row.amount) return []
+  const before = paidOutBefore(db, row.accountId, id)
   const same = before.find((each) => payerOf(each) === payerOf(row))
-  if (before.length && !same) return null
-  const waiting = typedOn(db, account.id)
-    .filter(({ amount }) => {
-      left -= amount
-      return left >= 0
-    })
-    .reverse()
-  const usual = same && same.taken > same.amount ? shareKept(same.taken, same) : undefined
-  const paid = paidOutAs(waiting, row, usual)
-  const [first] = paid
-  if (!first) return null
-  const { day, name } = first
-  const last = paid.at(-1)?.day ?? day
-  const when = last > day ? `from ${day} to ${last}` : `of ${day}`
-  return { day, name: `“${name}” ${when}`, amount: sumOf(paid, ({ amount }) => amount) }
+  if (before.length && !same) return []
+  const waiting = typedOn(db, id).filter(({ amount }) => {
+    left -= amount
+    return left >= 0
+  })
+  return paidOutAs(waiting.reverse(), row, same && same.taken > same.amount ? shareKept(same.taken, same) : undefined)
 }
 
 /** What was typed there as income, the newest first. */

@@ -102,14 +102,10 @@ function splitAgain(db: Books, { rowId }: Asked, { date: day, amount }: Movement
 
 /** Takings that wait to be banked, and what was kept back of them. */
 function heldTakingsOf(db: Books, row: Movement): Known[] {
-  const [held, { code }, fees] = [
-    heldTakingsIn(db, row),
-    expectedFor(db, 'undeposited'),
-    expectedFor(db, 'bankCharges'),
-  ]
+  const held = heldTakingsIn(db, row)
   if (!held) return []
-  const { name, day, amount } = held
-  const kept = { accountCode: fees.code, amount: row.amount - amount }
+  const { name, day, amount, code } = held
+  const kept = { accountCode: expectedFor(db, 'bankCharges').code, amount: row.amount - amount }
   const others = [{ accountCode: code, amount }, ...(kept.amount ? [kept] : [])]
   return [{ name, day, amount, state: 'held', parts: [], others }]
 }

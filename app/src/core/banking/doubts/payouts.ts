@@ -3,7 +3,6 @@ import { addDays } from '../../dates'
 import type { AccountRow } from '../../ledger/accounts'
 import type { Books } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
-import { accountIfAny } from '../../ledger/own-accounts'
 import type { BankRow } from '../bank-rows'
 import { isOfPayer, type Weighed } from '../belonging/belonging'
 import { expectedClearing, labelOf } from '../clearing-accounts'
@@ -20,8 +19,8 @@ import { type Till, takingsIn, tillsOf } from '../tills'
 
 /** Asks about takings that wait to be banked. They were income when they were typed, and what was kept back of them is a cost. */
 export function paysHeld(db: Books, { row }: Weighed, category: AccountRow | null): string | null {
-  const isHeld = category !== null && category.id === accountIfAny(db, 'undeposited')?.id
-  const held = isHeld || category?.type === 'revenue' ? heldTakingsIn(db, row) : null
+  const held = category?.type === 'revenue' || category?.type === 'asset' ? heldTakingsIn(db, row) : null
+  const isHeld = held?.code === category?.code
   if (!held || (isHeld && held.amount === row.amount)) return null
   const less = held.amount > row.amount ? `, less ${plainMoney(held.amount - row.amount)}` : ''
   const what = isHeld ? 'what was kept back is a cost' : 'your books have it already'
