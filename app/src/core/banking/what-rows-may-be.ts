@@ -59,21 +59,21 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
   const takings = found || perhaps.length ? [] : [...heldTakingsOf(db, row), ...firstPayoutsOf(db, row)]
   const first = found || perhaps.length || takings.length ? takings : splitAgain(db, asked, row)
   const mayBeAhead = row.amount < 0 || isDeposit(row) || paidAgain(db, existingBankRow(db, asked.rowId), weighed)
-  const ahead = found || !mayBeAhead ? [] : paidAheadBy(db, row, money, row.text.parties)
+  const ahead = found || !mayBeAhead ? [] : paidAheadBy(db, row, [...money.owed, ...money.held], row.text.parties)
   return [...interestOf(db, asked.rowId), ...first, ...known, ...ahead].slice(0, limit ?? Infinity)
 }
 
 /** Whether a row speaks of a deposit. What else members pay, such as for tickets, is earned. */
 const isDeposit = ({ description, text }: Weighed['row']): boolean => isAhead(description) || text.said.has('deposit')
 
-/** Those of some customers who owed nothing by the day of a row; or whoever gets back what they have paid ahead. */
-function paidAheadBy(db: Books, row: Movement, { owed }: Pick<Weighed['money'], 'owed'>, customers: string[]): Known[] {
+/** Those of some customers who owed nothing by the day of a row, and whose money has come; or whoever gets back what they have paid ahead. */
+function paidAheadBy(db: Books, row: Movement, open: Counterpart[], customers: string[]): Known[] {
   const { amount, accountType, date: day } = row
   const deposits = accountIfAny(db, 'customerDeposits')
   if (!deposits || accountType !== 'asset') return []
   const named =
     amount > 0
-      ? customers.filter((name) => !owed.some((each) => each.party === name && each.day <= day))
+      ? customers.filter((name) => !open.some((each) => each.party === name && each.day <= day))
       : [goingBack(db)(row)?.description ?? []].flat()
   return named.map((name) => {
     const others = [{ accountCode: deposits.code, amount, description: name }]
@@ -154,7 +154,8 @@ export function findForRow(db: Books, { typed, ...asked }: Asked & { typed: stri
   )
   // Whoever pays more than they owe says so with the rest.
   const customers = listCustomers(db).flatMap(({ name }) => (isMeant(name) ? name : []))
-  const ahead = paidAheadBy(db, row, asked.amount == null ? money : { owed: [] }, customers.slice(0, FOUND_MAX))
+  const open = asked.amount == null ? [...money.owed, ...money.held] : []
+  const ahead = paidAheadBy(db, row, open, customers.slice(0, FOUND_MAX))
   const found = knownAs(db, [...(isOnes ? together(owed, row) : []), ...nearest], row, money, FOUND_MAX)
   return [...found, ...ahead.filter(({ name }) => isMeant(name))]
 }

@@ -209,7 +209,7 @@ function linesFor(row: Row, known?: Known): Lines {
         const left = (typed || found.length ? found : await findAlike(most())).filter((choice) => !isSaid(choice))
         // Whoever owes something pays that first.
         const isOwing = ({ name }: Known) =>
-          left.some(({ value }) => ['open', 'part'].includes(value.state) && value.name.endsWith(` ${name}`))
+          left.some(({ value }) => ['open', 'part', 'held'].includes(value.state) && value.name.endsWith(` ${name}`))
         return left.filter(({ value }) => value.state !== 'ahead' || !isOwing(value))
       },
     })

@@ -59,7 +59,7 @@ export const isTaxOnWages = saying('\\bpaye\\b|payroll tax|lohnsteuer|loonheffin
 
 /** Other words for how money goes, and for where. */
 const HOW = new Set(
-  `stripe square paid number num from direct standing remote item bank account savings
+  `stripe square giro paid number num from direct standing remote item bank account savings
    via internet filiale agence geldautomat reçu recibida recebida gutschr gutschrift dauerauftr dauerauftrag lastschrift`
     .split(/\s+/)
     .map(plainLetters),
