@@ -15,7 +15,7 @@ import { isNamed } from './matching/judge'
 import { type Entered, type Movement, type ToldRow, toldRows } from './matching/movements'
 import { SURELY } from './matching/names'
 import { readTexts, type Text, UNREAD } from './matching/texts'
-import { isAhead } from './matching/ways'
+import { isAhead, isTakenBack } from './matching/ways'
 import { wordsIn } from './matching/words'
 import type { Suggestion } from './suggestions'
 
@@ -82,7 +82,7 @@ export function goingBack(db: Books): (movement: Pick<Movement, 'amount' | 'text
 
 /** Whether a text says that money was paid ahead. What goes out is never brought to the bank, so a deposit is that too. */
 export const isSaidAhead = ({ amount, description }: Pick<Movement, 'amount' | 'description'>): boolean =>
-  isAhead(description) || (amount < 0 && wordsIn(description).said.has('deposit'))
+  isAhead(description) || (amount < 0 && wordsIn(description).said.has('deposit') && !isTakenBack(description))
 
 /** Makes the function that suggests the account of deposits for a row that seems to be paid ahead, or to go back. */
 export function depositsAmong(

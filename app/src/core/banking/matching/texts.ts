@@ -80,8 +80,8 @@ function textsFor(db: Books, movements: Movement[]): (movement: Movement) => Tex
   const mayName = (word: string) => !isHow(word) && !WHAT_FOR.has(word) && !isOfBanks(word)
 
   const wordsOf = (own: typeof before) => new Set(own.flatMap(({ description }) => lettersOf(description).split(' ')))
-  const settling = wordsOf(before.filter(({ party }) => party))
-  const others = wordsOf(before.filter(({ party }) => !party))
+  const settling = wordsOf(before.filter(({ people }) => people))
+  const others = wordsOf(before.filter(({ people }) => !people))
   const isOther = (word: string) => others.has(word) && !settling.has(word) && !customers.has(word)
 
   const inSameWords = groupedBy(before, ({ description }) => lettersOf(description))
