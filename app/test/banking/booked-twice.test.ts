@@ -832,6 +832,29 @@ test('a bank that knows only the surname names the customer too, if nobody else 
   ])
 })
 
+test('whoever pays ahead for two has paid both invoices, and nobody else’s', async () => {
+  const ids = [
+    await call('customers:create', { name: 'Robert Yoder' }),
+    await call('customers:create', { name: 'Emily Yoder' }),
+  ]
+  const other = await call('customers:create', { name: 'Tina Morales' })
+  await bring(
+    ['2026-05-02', 'ZELLE FROM ROBERT YODER', 18_400, null],
+    ['2026-05-02', 'ZELLE FROM TINA MORALES', 9_200, null],
+  )
+  for (const [at, [name, amount]] of Object.entries({ 'Robert Yoder': 18_400, 'Tina Morales': 9_200 }).entries()) {
+    const others = [{ accountCode: '2400', amount, description: name }]
+    await call('import:record', { rowId: at + 1, parts: [], others, was: { open: [] } })
+  }
+  for (const [at, id] of [...ids, other].entries()) {
+    await invoiced(id, 9_200)
+    const payment = { invoiceId: at + 1, date: '2026-05-12', amount: 9_200, depositAccountCode: '2400' }
+    await call('invoices:payment', { ...payment, was: { balance: 9_200 } })
+  }
+  expect(await call('deposits:ahead', {})).toEqual([])
+  expect(await invoiced(ids[0] ?? 0, 9_200)).toEqual([])
+})
+
 test('what was paid ahead pays an invoice, and not more that was paid for something else long before', async () => {
   await bring(
     ['2026-03-01', 'SPONSORING SHIRTS HUBER DRINKS', 30_000, '4000'],
