@@ -41,7 +41,7 @@ export function besides(db: Books, row: Movement, money: Money, least = MAY_BE):
       return odds > 0 && (odds >= least || isTheirs)
     })
     .sort((one, other) => other.odds - one.odds)
-  const several = [...broughtIn(held, row), ...together(owedBy(owed, row), row), ...ofFamily(owed, row), ...payouts]
+  const several = [...broughtIn(held, row), ...ofFamily(owed, row), ...together(owedBy(owed, row), row), ...payouts]
   return [...several, ...singles.map(({ thing }) => thing)]
 }
 
@@ -75,7 +75,8 @@ function ofFamily(owed: Counterpart[], row: Movement): Counterpart[] {
 function broughtIn(held: Money['held'], row: Movement): Counterpart[] {
   if (!row.text?.isBrought) return []
   const brought = held.filter(
-    (payment) => isForSlip(payment) && isOpenFor(payment, row) && !isOtherwisePaid(payment, row),
+    (payment) =>
+      payment.day <= row.date && isForSlip(payment) && isOpenFor(payment, row) && !isOtherwisePaid(payment, row),
   )
   const exactly = together(brought, row)
   const [first, ...others] = brought

@@ -19,6 +19,7 @@ import { interestIn } from '../matching/interest'
 import { CASHED_DAYS, isNamed } from '../matching/judge'
 import { DAYS_APART } from '../matching/movements'
 import { isBrought, isCheque } from '../matching/ways'
+import { comparedWords } from '../suggestions'
 import { taxesOwed } from '../taxes-owed'
 import { looksLike, mayBe } from './may-be'
 import { comesBack, goesBack, notOwed, paidAgain, paysNobodyBack } from './paid-ahead'
@@ -172,7 +173,10 @@ const entryOn = (row: BankRow, category: AccountRow | null): EntryDraft => ({
 
 /** Asks about an account that others like this never went to. */
 const unusual = (db: Books, row: BankRow, category: AccountRow | null): string | null =>
-  checkEntry(db, entryOn(row, category)).find(({ key }) => key === 'unusual_coding')?.message ?? null
+  // "CHECK # 1045" says nothing of what it was for.
+  comparedWords(row.description) === ''
+    ? null
+    : (checkEntry(db, entryOn(row, category)).find(({ key }) => key === 'unusual_coding')?.message ?? null)
 
 /** Asks about money that the books have on another account alone: somebody may have chosen the wrong one. */
 function movedElsewhere(db: Books, row: BankRow, category: AccountRow | null): string | null {
