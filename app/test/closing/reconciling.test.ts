@@ -625,6 +625,7 @@ test('a first payout from before the books is none of their takings, and later o
   // Whoever has posted two of them types no takings any more.
   for (const rowId of [4, 7]) {
     expect(asked(7)).toHaveLength(1)
+    expect(rowsToReview(db).find(({ id }) => id === 7)?.suggested_code).toBeNull()
     postBankRow(db, { rowId, categoryCode: '4000' })
   }
   const later = { date: '2026-03-20', description: 'REMISE CB', amount: 41_000, reference: '' }

@@ -64,7 +64,8 @@ export function whatMayBe(db: Books, { limit, ...asked }: Asked & { limit?: numb
 }
 
 /** Whether a row speaks of a deposit. What else members pay, such as for tickets, is earned. */
-const isDeposit = ({ description, text }: Weighed['row']): boolean => isAhead(description) || text.said.has('deposit')
+const isDeposit = ({ description, text }: Weighed['row']): boolean =>
+  isAhead(description) || text.said.has('deposit') || text.said.has('dep')
 
 /** Those of some customers who owed nothing by the day of a row, and whose money has come; or whoever gets back what they have paid ahead. */
 function paidAheadBy(db: Books, row: Movement, open: Counterpart[], customers: string[]): Known[] {

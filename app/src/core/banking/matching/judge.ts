@@ -70,8 +70,6 @@ function whoIs(thing: Counterpart, movement: Movement): keyof typeof TELLS {
     if (own > 1 || (own === 1 && people.some(({ words }) => areOf(text.names, words)))) return 'them'
     return text.names.length ? 'unsaid' : 'nobody'
   }
-  // A member who writes "donation" has not paid their dues with it.
-  if (own > 0 && thing.kind === 'invoice' && text.isForOther) return 'perhaps'
   const isSure = own >= SURELY || (own >= 1 && !text.isStrange)
   if (isSure && own >= text.best) return own >= SURELY || text.parties.length === 1 ? 'them' : 'likely'
   if (text.payer === thing.party) return 'likely'

@@ -88,7 +88,7 @@ export function notTypedOn(db: Books, accountId: number): Set<string> {
   const decided = rows<{ description: string; isPosted: number }>(
     db,
     `SELECT description, status = 'posted' AS isPosted FROM bank_rows
-     WHERE account_id = ? AND amount_cents > 0 AND status <> 'new' ORDER BY id DESC LIMIT ?`,
+     WHERE account_id = ? AND amount_cents > 0 AND status <> 'new' ORDER BY txn_date DESC, id DESC LIMIT ?`,
     accountId,
     DECIDED_READ,
   )
