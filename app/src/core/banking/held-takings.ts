@@ -12,8 +12,9 @@ import { isReversed } from '../ledger/replacements'
 import { balanceThrough } from '../ledger/totals'
 import { depositCheck } from '../sales/undeposited'
 import { mayPayTakings } from './belonging/belonging'
+import { isNear } from './matching/kept-back'
 import type { Movement } from './matching/movements'
-import { paidOutAs, payerOf, shareKept, type Taken } from './matching/takings'
+import { payerOf, shareKept, type Taken } from './matching/takings'
 
 interface HeldTakings extends Taken {
   /** The number of the account on which they wait. */
@@ -57,7 +58,20 @@ function paidOutFrom(db: Books, { id }: AccountRow, row: Movement): Taken[] {
     left -= amount
     return left >= 0
   })
-  return paidOutAs(waiting.reverse(), row, same && same.taken > same.amount ? shareKept(same.taken, same) : undefined)
+  return theOldest(waiting.reverse(), row, same && same.taken > same.amount ? shareKept(same.taken, same) : undefined)
+}
+
+/** Those that have waited longest, as many as come to the row with the share that was kept before. */
+function theOldest(waiting: Taken[], row: Movement, usual?: number): Taken[] {
+  let sum = 0
+  const able = waiting.flatMap(({ day, amount }, at) => {
+    sum += amount
+    return day <= row.date && isNear(sum, row)
+      ? { to: at + 1, apart: usual === undefined ? 0 : Math.abs(shareKept(sum, row) - usual) }
+      : []
+  })
+  const [best] = able.sort((one, other) => one.apart - other.apart)
+  return waiting.slice(0, best?.to ?? 0)
 }
 
 /** What was typed there as income, the newest first. */
