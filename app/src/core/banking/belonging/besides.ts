@@ -41,7 +41,10 @@ export function besides(db: Books, row: Movement, money: Money, least = MAY_BE):
       return odds > 0 && (odds >= least || isTheirs)
     })
     .sort((one, other) => other.odds - one.odds)
-  const several = [...broughtIn(held, row), ...ofFamily(owed, row), ...together(owedBy(owed, row), row), ...payouts]
+  const brought = broughtIn(held, row)
+  // Where people's payments wait, it is not as much that others owe.
+  const paid = brought.length ? [] : [...ofFamily(owed, row), ...together(owedBy(owed, row), row)]
+  const several = [...brought, ...paid, ...payouts]
   return [...several, ...singles.map(({ thing }) => thing)]
 }
 
