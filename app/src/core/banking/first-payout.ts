@@ -30,16 +30,8 @@ export function firstPayoutIn(db: Books, row: Movement): FirstPayout[] {
   const typed = typedTakings(db, [row, soon]).filter(({ day, isSomebody }) => day > earlier.began && !isSomebody)
   const days = [...groupedBy(typed, ({ day }) => day).values()].filter(([{ day }]) => day < date)
   const others = typed.length ? nextPayouts(db, row) : []
-  const [firstDay] = days
-  const isPaidNext =
-    firstDay &&
-    others.some((next) =>
-      isNear(
-        sumOf(firstDay, ({ amount }) => amount),
-        next,
-      ),
-    )
-  const allBefore = firstDay ? isPaidNext : others.length > 0
+  const ofFirstDay = sumOf(days[0] ?? [], (each) => each.amount)
+  const allBefore = days.length ? others.some((next) => isNear(ofFirstDay, next)) : others.length > 0
   const withDays = days.flatMap((_, at) => {
     const takings = days.slice(0, at + 1).flat()
     const rest = amount - sumOf(takings, (each) => each.amount)

@@ -51,7 +51,7 @@ function paidOutFrom(db: Books, { id }: AccountRow, row: Movement): Taken[] {
   const isShared = id === accountIfAny(db, 'undeposited')?.id
   let left = isShared ? depositCheck(db, { asOf: today() }).difference : balanceThrough(db, id, LAST_DATE)
   if (left < row.amount) return []
-  const before = paidOutBefore(db, row.accountId, id)
+  const before = takenFrom(db, row.accountId, id)
   const same = before.find((each) => payerOf(each) === payerOf(row))
   if (before.length && !same) return []
   const waiting = typedOn(db, id).filter(({ amount }) => {
@@ -91,7 +91,7 @@ const typedOn = (db: Books, heldId: number): Taken[] =>
 const TYPED_READ = 100
 
 /** The newest rows of an account that were posted to the one where takings wait, with what they have taken off it. */
-const paidOutBefore = (db: Books, accountId: number, heldId: number) =>
+const takenFrom = (db: Books, accountId: number, heldId: number) =>
   rows<{ description: string; amount: number; taken: number }>(
     db,
     `SELECT description, amount_cents AS amount, l.credit_cents AS taken

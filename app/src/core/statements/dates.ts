@@ -1,5 +1,4 @@
 /** Reads dates as banks write them: with a time behind them, a final dot, or a month in the language of the country. */
-
 import { remembering } from '../remembering'
 import { type DateOrder, type DateOrderGuess, detectDateOrder, toIsoDate } from '../table-files/dates'
 import { SHORT_MAX } from './limits'

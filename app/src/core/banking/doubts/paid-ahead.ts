@@ -1,4 +1,5 @@
 /** Asks about money that was paid twice or in advance, or goes back to whoever has paid it. */
+import type { AccountRow } from '../../ledger/accounts'
 import { type Books, rows } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
 import { accountIfAny, expectedFor } from '../../ledger/own-accounts'
@@ -44,7 +45,7 @@ export function paidAgain(
   const prepaid = accountIfAny(db, PREPAID)
   return isReceived
     ? `${name} has paid exactly this already, on ${day}. If this was paid twice or in advance, you owe it to them: choose ${depositsOf(db)} instead.`
-    : `You have paid ${name} exactly this already, on ${day}. If this was paid twice or in advance, they owe it to you: choose ${prepaid ? `${prepaid.code} ${prepaid.name}` : 'an account for that'} instead.`
+    : `You have paid ${name} exactly this already, on ${day}. If this was paid twice or in advance, they owe it to you: choose ${prepaid ? titleOf(prepaid) : 'an account for that'} instead.`
 }
 
 /** Asks about money that no invoice owes yet: more than was owed on a link, or what was paid ahead on an order. */
@@ -71,7 +72,7 @@ export function goesBack(db: Books, { row }: Weighed): string | null {
 export function paysNobodyBack(db: Books, row: BankRow, code: string, known: Weighed): string | null {
   const [deposits, prepaid] = [accountIfAny(db, 'customerDeposits'), accountIfAny(db, PREPAID)]
   if (row.amount_cents > 0 || code !== deposits?.code || goingBack(db)(known.row)) return null
-  const instead = prepaid ? `. What you pay a vendor ahead waits on ${prepaid.code} ${prepaid.name}` : ''
+  const instead = prepaid ? `. What you pay a vendor ahead waits on ${titleOf(prepaid)}` : ''
   return `Nobody whom the bank names here has paid you this ahead${instead}.`
 }
 
@@ -88,11 +89,10 @@ export function comesBack(db: Books, { row: { amount, date, text } }: Weighed): 
   readTexts(db, paid)
   const same = paid.find((each) => each.text?.names.some((name) => text?.names.includes(name)))
   return same
-    ? `Exactly this went to ${prepaid.code} ${prepaid.name} on ${same.date}: ${same.description}. If it comes back now, choose that account instead.`
+    ? `Exactly this went to ${titleOf(prepaid)} on ${same.date}: ${same.description}. If it comes back now, choose that account instead.`
     : null
 }
 
-function depositsOf(db: Books): string {
-  const { code, name } = expectedFor(db, 'customerDeposits')
-  return `${code} ${name}`
-}
+const titleOf = ({ code, name }: Pick<AccountRow, 'code' | 'name'>): string => `${code} ${name}`
+
+const depositsOf = (db: Books): string => titleOf(expectedFor(db, 'customerDeposits'))

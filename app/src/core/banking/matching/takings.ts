@@ -83,8 +83,9 @@ export const payersOn = (db: Books, accountId: number): Map<string, number> =>
 
 const DECIDED_READ = 200
 
-/** Whose last two rows were posted to an account: nobody types any more what they pay out. */
-export function notTypedOn(db: Books, accountId: number): Set<string> {
+/** Those of some payers whose takings people still type: their last two rows were not both posted to an account. */
+export function stillTypedOn(db: Books, accountId: number, payers: Map<string, number>): Set<string> {
+  if (!payers.size) return new Set()
   const decided = rows<{ description: string; isPosted: number }>(
     db,
     `SELECT description, status = 'posted' AS isPosted FROM bank_rows
@@ -92,7 +93,7 @@ export function notTypedOn(db: Books, accountId: number): Set<string> {
     accountId,
     DECIDED_READ,
   )
-  const last = [...groupedBy(decided, payerOf)].map(([payer, own]) => ({ payer, two: own.slice(0, 2) }))
-  const isPosted = ({ two }: (typeof last)[number]) => two.length === 2 && two.every((row) => row.isPosted)
-  return new Set(last.filter(isPosted).map(({ payer }) => payer))
+  const lastOf = groupedBy(decided, payerOf)
+  const arePosted = ([one, two]: typeof decided) => Boolean(one?.isPosted && two?.isPosted)
+  return new Set([...payers.keys()].filter((payer) => !arePosted(lastOf.get(payer) ?? [])))
 }

@@ -36,6 +36,7 @@ const WHAT_FOR = new Set(
    refund erstattung remboursement reembolso rimborso terugbetaling`.split(/\s+/),
 )
 
+/** The bank names its branch with so many words at most. More of them name whoever has paid. */
 const BRANCH_WORDS = 2
 
 /** In so many different texts, and in such a share of them, a word is the bank's own, or that of a town. */

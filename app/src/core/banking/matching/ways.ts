@@ -51,7 +51,7 @@ export const isTakenBack = saying(
 
 /** Whether less was paid than was owed, since it was paid early. */
 export const isLessDiscount = saying(
-  'skonto|sconto|discount|escompte|korting|descuento|desconto|rabat|kassarabatt|käteisalennus|skonta',
+  'skonto|sconto|discount|escompte|korting|descuento|desconto|rabat|käteisalennus|skonta',
 )
 
 /** Whether it pays what was withheld from wages. */

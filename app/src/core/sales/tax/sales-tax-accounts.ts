@@ -90,8 +90,8 @@ export const takingsWithoutInvoice = (db: Books, { holders }: Payable, { from, t
 /**
  * What moved on the sales tax accounts apart from the entries of invoices and credit notes, their corrections and
  * reversals. Debits are tax paid to the state, unless they are opening balances. Credits are what no document explains.
- * A reversal takes back what its entry was, from its own day on, and so does a vendor's credit with the tax of its bill. What an entry moves from one of the accounts to
- * another is neither.
+ * A reversal takes back what its entry was, from its own day on, and so does a vendor's credit with the tax of its
+ * bill. What an entry moves from one of the accounts to another is neither.
  */
 export const otherMovement = (db: Books, { holders }: Payable, { from, to }: TaxPeriodInput, isMeant = 'TRUE') =>
   row<{ debits: number; credits: number }>(

@@ -1,8 +1,10 @@
-/** Interest that is paid back together with a loan, where the bank names both sums: "TILGUNG 450,00 ZINSEN 50,00". */
+/** The sums that the bank's text names, such as those of a loan that is paid back: "TILGUNG 450,00 ZINSEN 50,00". */
 import { sumOf } from '../../ledger/money'
+import { remembering } from '../../remembering'
 import type { BankRow } from '../bank-rows'
 
 const SUM = '\\d+(?:[., ]\\d{3})*[.,]\\d\\d(?!\\d)'
+const SUMS = new RegExp(SUM, 'g')
 const WORDS =
   'interest|zins|int[ée]r[êeé]t|intere[sc]|juros|rente|r[äa]nta|renta|odset|úrok|kamat|korko|faiz|процент|τόκ'
 const sumAfter = (words: string) => new RegExp(`(?:${words})\\p{L}*\\D{0,9}(${SUM})`, 'iu')
@@ -11,8 +13,8 @@ const PAID_BACK = sumAfter('\\bcap(?:ital)?\\b|tilgung|principal|amorti')
 
 const centsOf = (sum: string): number => Number(sum.replace(/\D/g, ''))
 
-/** The sums that a text names besides. */
-export const sumsIn = (description: string): number[] => (description.match(new RegExp(SUM, 'g')) ?? []).map(centsOf)
+/** They are asked for with each thing that a row may be. */
+export const sumsIn = remembering((description): number[] => (description.match(SUMS) ?? []).map(centsOf))
 
 /** The cents that are interest, with what else a loan costs; 0 where the bank does not tell. */
 export function interestIn({ description, amount_cents }: Pick<BankRow, 'description' | 'amount_cents'>): number {
