@@ -19,9 +19,6 @@ export function isNear(amount: number, { amount: shown, description }: Shown): b
   return Math.abs(shown - amount) <= FEE_MAX * Math.abs(amount)
 }
 
-/** The smallest and the largest amount that the bank may have shown in a sum. */
-export const amountsNear = (shown: number): [number, number] => [shown / (1 + FEE_MAX), shown / (1 - FEE_MAX)]
-
 /** Whether some cash may be what was brought to the bank, less what was kept, or with some that the books don't have. */
 export const mayBeBrought = (cash: number, brought: number): boolean =>
   Math.min(cash, brought) >= Math.max(cash, brought) * CASH_KEPT_MAX
