@@ -74,8 +74,6 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
         replaces: entryNamed(db, replaces, posted),
         // The owner may have archived an account since the copy was made.
         reachesArchived: true,
-        // Change files name no jobs.
-        keepsJob: true,
       },
     )
     posted.set(place, { copyId, id, date, memo })
