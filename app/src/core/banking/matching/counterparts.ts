@@ -15,6 +15,7 @@ type Kind =
   | 'bill'
   | 'credit'
   | 'vendor credit'
+  | 'vendor bounce'
 
 /** Something in the books that a bank movement may belong to. */
 export interface Counterpart {
