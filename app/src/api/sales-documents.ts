@@ -1,6 +1,5 @@
 /** The operations of credit notes, deposits, statements, sales tax and printed pages. */
 import { mayAlso } from '../core/access/users'
-import { whoPaidAhead } from '../core/banking/held-ahead'
 import { pathInside } from '../core/folder/files'
 import type { Books } from '../core/ledger/books'
 import { sumOf } from '../core/ledger/money'
@@ -62,7 +61,6 @@ export const salesDocuments = {
   }),
   'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
   'deposits:check': onBooks(depositCheck),
-  'deposits:ahead': onBooks(whoPaidAhead),
 
   'statements:one': onBooks(customerStatement),
   'statements:run': besideBooks('statementRun'),

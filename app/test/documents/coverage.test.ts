@@ -3,7 +3,6 @@ import { markPaperReceipt } from '../../src/core/documents/attaching'
 import { documentCoverage, missingReceipts } from '../../src/core/documents/coverage'
 import type { Books } from '../../src/core/ledger/books'
 import { correctEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
-import { accountFor } from '../../src/core/ledger/own-accounts'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -35,7 +34,6 @@ test('what was bought needs a receipt, from the least amount on, and what only m
   post(db, date, ['1500', '3000'], 90_000, { memo: 'What we began with' })
   post(db, date, ['1200', '4000'], 90_000, { source: 'invoice' })
   post(db, date, ['1100', '4000'], 90_000, { memo: 'Takings by card' })
-  post(db, date, ['1100', accountFor(db, 'customerDeposits').code], 90_000, { memo: 'Paid ahead by card' })
   post(db, date, ['1100', '1200'], 90_000, { source: 'payment' })
   post(db, date, ['1000', '1100'], 90_000, { source: 'deposit' })
   post(db, date, ['5000', '1300'], 90_000, { source: 'cogs' })

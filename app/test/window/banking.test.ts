@@ -304,38 +304,6 @@ test('who has paid is found by name where the row is posted, and the rest of a s
   expect((await ask('invoices:list')).map(({ totals }) => totals.balance)).toEqual([0, 2000, 0, 0, 500, 0, 0, 0])
 })
 
-test('whoever is named pays what they owe first, and what is more than that is paid ahead', async ({ program }) => {
-  const { click, fill, press, sees, ask, answers, page, frame } = program
-  await program.createCompany()
-  for (const name of ['David Lloyd', 'Ian Macleod']) await ask('customers:create', { name })
-  const lines = [{ description: 'Subs', unitPrice: 8400, revenueAccountCode: '4000' }]
-  await ask('invoices:issue', { id: await ask('invoices:create', { customerId: 1, issueDate: '2026-10-01', lines }) })
-  answers.files = [statement(program, '2026-10-12;D LLOYD;100.00;', '2026-10-13;MACLEOD COACH;30.00;')]
-  await click('Bank and card')
-  await click('Import a statement')
-  await click('It came in')
-  await click('Import')
-  await fill('Account', 'several accounts')
-  await click('Post')
-  await sees('What was this 100.00?')
-  for (const told of ['84.00 owed', '16.00 paid ahead']) {
-    await expect.poll(() => frame.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('')
-    await page.keyboard.type('david lloyd')
-    await sees(told)
-    await press('Enter')
-    await press('Enter')
-  }
-  await sees('Recorded: 1001 David Lloyd, David Lloyd.')
-  await fill('Account', 'ian macleod')
-  await click('Post')
-  await sees('Every imported row has been dealt with.')
-  const ahead = await ask('deposits:ahead', {})
-  expect(ahead.toSorted((one, other) => one.amount - other.amount)).toEqual([
-    { name: 'David Lloyd', amount: 1600 },
-    { name: 'Ian Macleod', amount: 3000 },
-  ])
-})
-
 test('whoever may not record payments is told who may, before the row is posted or set aside', async ({ program }) => {
   const { click, fill, press, sees, ask, answers } = program
   await program.createCompany()

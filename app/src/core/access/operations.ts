@@ -70,7 +70,7 @@ const TABLE: Record<Area | 'people', Row[]> = {
     ['credits', 'write', 'savePdf', 'brings a file'],
     ['statements', 'read', 'one run page'],
     ['statements', 'write', 'savePdf', 'brings a file'],
-    ['deposits', 'read', 'account ahead waiting list get check'],
+    ['deposits', 'read', 'account waiting list get check'],
     ['deposits', 'write', 'create void'],
     ['items', 'read', 'list'],
     ['items', 'write', 'create'],

@@ -189,7 +189,6 @@ const accountNamed = (db: Books, { name, type }: NewAccount): AccountRow | null 
 const SETTINGS: Record<keyof typeof MADE_LATER, string> = {
   undeposited: 'undeposited_code',
   cardClearing: 'card_clearing_code',
-  customerDeposits: 'customer_deposits_code',
 }
 
 /** The account whose number is remembered. One that was archived, or has another type by now, does not count. */
@@ -232,8 +231,8 @@ export function chartWithDuties(db: Books, asked?: { includeArchived?: boolean |
 export const dutiesOf = (db: Books, account: AccountRow): Duty[] => doneBy(account, dutiesHere(db))
 
 /**
- * Whether something stays on the account that does it: open invoices and bills are posted there, money that is on its way
- * to the bank, and what was paid ahead.
+ * Whether something stays on the account that does it: open invoices and bills are posted there, and money that is on its
+ * way to the bank.
  */
 export const isSettled = (duty: Duty): boolean => duty === 'receivables' || duty === 'payables' || duty in MADE_LATER
 

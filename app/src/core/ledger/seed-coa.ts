@@ -73,7 +73,6 @@ export type Purpose = keyof typeof USUAL
 export const MADE_LATER = {
   undeposited: { code: '1100', name: 'Undeposited Funds', type: 'asset' },
   cardClearing: { code: '1150', name: 'Card settlements in transit', type: 'asset' },
-  customerDeposits: { code: '2400', name: 'Customer Deposits', type: 'liability' },
 } satisfies Record<string, NewAccount>
 
 /** What an account may do for the program. */

@@ -38,7 +38,7 @@ export const boughtFor = (types: AccountType[] = ['expense', 'asset', 'liability
     .flatMap((type) => accountsOf(type))
     .filter(({ cash_like, does }) => !cash_like && !does.some((duty) => NOT_BOUGHT.includes(duty)))
 
-const NOT_BOUGHT: Duty[] = ['payables', 'undeposited', 'cardClearing', 'customerDeposits']
+const NOT_BOUGHT: Duty[] = ['payables', 'undeposited', 'cardClearing']
 
 /**
  * Fills in the vendor's usual account on the lines whenever another vendor is chosen. Lines that the person has changed

@@ -74,12 +74,7 @@ export interface Recorded {
   amount: number
 }
 
-export const recorded = ({
-  id,
-  date,
-  description: memo,
-  amount,
-}: Pick<Moved, 'id' | 'date' | 'description' | 'amount'>): Recorded => ({
+export const recorded = ({ id, date, description: memo, amount }: Moved): Recorded => ({
   entryId: id,
   date,
   memo,
