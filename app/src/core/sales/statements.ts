@@ -8,7 +8,7 @@ import { dayFrom } from '../input'
 import { type Books, rows, value } from '../ledger/books'
 import { sumOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
-import { stemsFrom, withReplacements } from '../ledger/replacements'
+import { stemsFrom, withMending, withReplacements } from '../ledger/replacements'
 import { SOURCES, standsAlone } from '../ledger/sources'
 import { balanceThrough } from '../ledger/totals'
 import { type AgingBucket, ageingReport, DAYS_LATE } from '../trade/ageing'
@@ -297,6 +297,10 @@ const postedByThemselves = (db: Books, accountId: number, asOf: string) =>
      WHERE account_id = @accountId AND dated <= @asOf AND (reverses_id IS NULL OR replaces IS NOT NULL)
        AND (NOT ${IS_OF_DOCUMENT} OR e.id IN (SELECT id FROM posted))
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id AND entry_date <= @asOf)
+       AND 0 <> (
+         WITH RECURSIVE ${withMending('SELECT e.id', 'own')}
+         SELECT SUM(debit_cents - credit_cents) FROM own JOIN journal_lines o ON o.entry_id = own.id
+         WHERE o.account_id = @accountId AND o.dated <= @asOf)
      GROUP BY e.id HAVING amount <> 0 ORDER BY entry_date DESC, e.id DESC LIMIT @limit`,
     { accountId, asOf, limit: NAMED_MAX },
   )
