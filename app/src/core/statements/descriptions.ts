@@ -37,12 +37,19 @@ export function describer(headings: string[], sample: string[][], mapping: Colum
     sample,
   )
   const common = commonTexts(description, telling, sample)
+  const isHow = (text: string) => isKind(text) || sideOf(text) !== undefined
+  // Among other words, "Deposit" tells what somebody has paid for.
+  const tellsHow = (place: number) => {
+    const texts = sample.map((cells) => bankText(cells[place] ?? '')).filter(Boolean)
+    return texts.filter(isHow).length > texts.length / 4
+  }
+  const how = new Set(telling.filter(tellsHow))
   const isText = (text: string) => /\p{L}/u.test(text) && !isCurrency(text)
   return (cells: string[]): Described => {
     const textIn = (place: number | null) => bankText(cells[place ?? -1] ?? '')
     const own = textIn(description)
     const chosen = own || [...telling, ...others].map(textIn).find(isText) || ''
-    const more = telling.map(textIn).filter((text) => !isKind(text) && !sideOf(text))
+    const more = telling.flatMap((place) => (how.has(place) && isHow(textIn(place)) ? [] : textIn(place)))
     const told = [own, ...more].map((text) => ({ text, words: plainWords(text) }))
     const texts = withoutRepetition(told.filter(({ text, words }) => text && !common.has(words)))
     return { description: joined(texts) || chosen, chosen, isUndescribed: !own }
