@@ -209,7 +209,7 @@ test.each<[what: string, slip: Slip, finds: string, says: string]>([
   ['two missing ticks', { not: [3000, 1730, 55], closing: 5730 }, 'medium pair_unticked', '30.00 and 2026-03-15 17.30'],
   [
     'all ticks still missing',
-    { not: [3000, 1730, 55, 25], closing: 5810 },
+    { not: [3000, 1730, 55, -55], closing: 5730 },
     'medium rest_unticked',
     'The 4 unticked transactions add up to your difference: 2026-03-15 30.00',
   ],
@@ -660,6 +660,10 @@ test('what no statement shows in time is asked about, but neither a cheque nor a
   expect(asked()).toEqual(['Cheque 1044, Smith', 'Miller'])
   const both = [2, 3].map((id) => ({ entryIds: [id], shownIds: [] }))
   atOnce(db, explainUnshown(db, { reconciliationId: april, asked: both, is: 'right' }))
+  expect(asked()).toEqual([])
+  // Nobody sends a statement of a till: what it holds is counted.
+  post(db, '2026-02-20', ['1010', '4000'], 12_000)
+  finalizeReconciliation(db, start(0, { statementDate: '2026-04-30', accountId: idOf('1010') }))
   expect(asked()).toEqual([])
 })
 
