@@ -462,6 +462,14 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     15_000,
     [/paid ahead/],
   ],
+  ['the same with a whole name', () => {}, 'LUCY TRAN DEPOSIT', 6000, [/paid ahead/]],
+  [
+    'what a customer has paid who owes nothing',
+    () => createCustomer(db, { name: 'Chidi Okafor' }),
+    'OKAFOR C BANISTER',
+    50_000,
+    [/^Chidi Okafor owes nothing now. If this was paid ahead/],
+  ],
 ])('before it is posted as new, somebody is asked about %s', (_, has, told, amount, asked) => {
   has()
   bring([['2026-03-09', told, amount]])

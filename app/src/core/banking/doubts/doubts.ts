@@ -64,14 +64,10 @@ function settlesNothing(db: Books, { amount_cents: amount }: BankRow, code: stri
   const [owed, owing, held] = (['receivables', 'payables', 'undeposited'] as const).map(
     (duty) => accountIfAny(db, duty)?.code,
   )
-  if (![owed, owing].includes(code) && !(code === held && amount > 0 && isBanked(db, amount))) return null
+  // Takings may wait to be banked, too.
+  const isHeld = () => depositCheck(db, { asOf: today() }).difference >= amount
+  if (![owed, owing].includes(code) && (code !== held || amount < 0 || isHeld())) return null
   return 'Posted here, this money settles nothing, and what waits for it stays open. Choose what it was for in place of the account.'
-}
-
-/** Whether money can only be that of payments which wait to be banked. Takings may wait there, too. */
-function isBanked(db: Books, amount: number): boolean {
-  const { listed, difference } = depositCheck(db, { asOf: today() })
-  return listed > 0 && amount > difference
 }
 
 /** Asks about a payment on a link that is recorded by now, and which a file of Stripe's tells again. */
