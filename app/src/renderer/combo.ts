@@ -263,13 +263,11 @@ const list = {
         ${field.look.add && isNew && html`<div role="option" id="${`choice${shown.length}`}">Add “${text}”</div>`}`,
     )
     for (const [at, option] of $$('[role=option]', this.place).entries()) {
-      option.addEventListener('click', ({ detail: clicks }) => {
+      option.addEventListener('click', () => {
         const choice = shown[at]
         if (!choice) return attempt(input, () => field.add())
         if (!field.isChosen(choice)) touch(input)
         field.choose(choice)
-        // With the keyboard, a second Enter confirms.
-        if (clicks) field.look.clicked?.(choice.value, input)
       })
     }
     this.place.showPopover()
