@@ -35,7 +35,7 @@ import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
 import { existingDeposit } from '../../src/core/sales/deposits'
 import { issueInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
-import { listInvoices } from '../../src/core/sales/invoices'
+import { existingInvoice, listInvoices } from '../../src/core/sales/invoices'
 import { existingPayment, recordPayment, voidPayment } from '../../src/core/sales/payments'
 import { salesTaxReport } from '../../src/core/sales/tax/sales-tax'
 import { newBooks, work } from '../books'
@@ -167,6 +167,45 @@ test.each<[kind: Part['kind'], id: number, amount: number, rest: number]>([
     expect(balances()[0]).toBe((before[0] ?? 0) + row.amount)
   },
 )
+
+test('what was paid in one sum comes back in one: all of it is owed again, and paid again once the row is put back', () => {
+  const db = newBooks()
+  const [customerId, vendorId] = [
+    createCustomer(db, { name: 'Rosemary Tait' }),
+    createVendor(db, { name: 'Avon Timber' }),
+  ]
+  for (const cents of [8400, 1600]) {
+    issueInvoice(db, createInvoice(db, { customerId, issueDate: '2026-03-01', lines: [work(cents)] }))
+    enterBill(db, createBill(db, { vendorId, billDate: '2026-03-01', lines: [{ accountCode: '5000', amount: cents }] }))
+  }
+  const told = [
+    ['TAIT R', 10_000],
+    ['DD AVON TIMBER', -10_000],
+    ['UNPAID CHEQUE R TAIT', -10_000],
+    ['RETD DD AVON TIMBER', 10_000],
+  ] as const
+  const rows = told.map(([description, amount]) => ({ date: '2026-03-09', description, amount, reference: '' }))
+  commitImport(db, { accountId: accountByCode(db, '1000')?.id ?? 0, rows, sourceName: 'march.csv' })
+  const owed = () =>
+    [existingInvoice(db, 1), existingInvoice(db, 2), existingBill(db, 1), existingBill(db, 2)].map(
+      ({ totals }) => totals.balance,
+    )
+  const record = (rowId: number) => recordBankRow(db, { rowId, ...(whatMayBe(db, { rowId })[0] ?? { parts: [] }) })
+  const belongs = () => rowsToReview(db).map(({ belongsTo }) => belongsTo?.name)
+
+  record(1)
+  record(2)
+  expect(owed()).toEqual([0, 0, 0, 0])
+  expect(belongs()).toEqual([
+    '2 payments of Rosemary Tait, which came back',
+    '2 payments to Avon Timber, which came back',
+  ])
+  record(3)
+  record(4)
+  expect(owed()).toEqual([8400, 1600, 8400, 1600])
+  for (const rowId of [3, 4]) restoreBankRow(db, { rowId })
+  expect(owed()).toEqual([0, 0, 0, 0])
+})
 
 test('a payment that came back stays so while its invoice has been paid again', () => {
   const db = newBooks()

@@ -54,7 +54,7 @@ export const isBrought = (text: string): boolean =>
 
 /** Whether the bank takes back what it had paid in. */
 export const isTakenBack = saying(
-  '\\b(?:return|unpaid|dishono|bounce|nsf\\b|insufficient|charge ?back|dispute|revers|reject)',
+  '\\b(?:return|ret[dn]\\b|unpaid|dishono|bounce|nsf\\b|insufficient|charge ?back|dispute|revers|reject)',
   'rück(?:last|buch|gabe)|impay|rejet|devol|devuel|insolut|stornier',
 )
 
