@@ -205,6 +205,14 @@ test('what was paid in one sum comes back in one: all of it is owed again, and p
   expect(owed()).toEqual([8400, 1600, 8400, 1600])
   for (const rowId of [3, 4]) restoreBankRow(db, { rowId })
   expect(owed()).toEqual([0, 0, 0, 0])
+  // What was never paid never came back.
+  record(4)
+  restoreBankRow(db, { rowId: 2 })
+  expect(rowsToReview(db).map(({ id }) => id)).toEqual([2, 3, 4])
+  expect([owed(), balanceThrough(db, accountByCode(db, '1000')?.id ?? 0, '2026-12-31')]).toEqual([
+    [0, 0, 8400, 1600],
+    10_000,
+  ])
 })
 
 test('a payment that came back stays so while its invoice has been paid again', () => {

@@ -10,6 +10,7 @@ import { recordMoney, takeBackMoney } from '../trade/moved-money'
 import { takingBackOf, type VoidOptions } from '../trade/voiding'
 import { slipWith } from './deposits'
 import { existingInvoice, type InvoiceView, type PaymentRow } from './invoices'
+import { freeDayOf } from './undeposited'
 
 export interface PaymentInput {
   invoiceId: number
@@ -83,5 +84,6 @@ export function voidPayment(db: Books, id: number, options: VoidOptions = {}, is
     )
   }
   const voiding = takingBackOf(db, `payment on invoice ${payment.number}`, payment.paid_date, options)
-  return transact(db, () => takeBackMoney(db, 'payments', payment, voiding, isMistake))
+  const date = freeDayOf(db, id, voiding.date)
+  return transact(db, () => takeBackMoney(db, 'payments', payment, { ...voiding, date }, isMistake))
 }
