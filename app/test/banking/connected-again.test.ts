@@ -9,7 +9,7 @@ import { clearingChecks } from '../../src/core/banking/clearing-check'
 import { ignoreBankRow, postBankRow } from '../../src/core/banking/deciding'
 import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
 import { commitImport } from '../../src/core/banking/importing'
-import { overdrawnCards, overduePayouts } from '../../src/core/banking/payouts'
+import { overdrawn, overduePayouts } from '../../src/core/banking/payouts'
 import { listBankRows, rowsToReview } from '../../src/core/banking/review-queue'
 import { ignoreSameRows } from '../../src/core/banking/setting-aside'
 import { createCustomer } from '../../src/core/customers/customers'
@@ -149,11 +149,11 @@ test('a payout that comes before its sales is asked about, and has arrived once 
   expect(onTheWay()).toEqual(['po_1'])
   // Nothing was sold yet, as far as the books know. The other payout is overdue.
   expect(overduePayouts(db, '2026-10-31')).toMatchObject([{ ref: 'po_1' }])
-  expect(overdrawnCards(db, '2026-10-31')).toMatchObject([{ code: '1150', cents: -9680 }])
+  expect(overdrawn(db, '2026-10-31')).toMatchObject([{ code: '1150', cents: -9680 }])
   reverseEntry(db, entryId, { date: '2026-10-08' })
   expect(onTheWay()).toEqual(['po_0', 'po_1'])
   change(db, 'UPDATE card_payouts SET paid_on = ?', addDays(today(), -6))
-  expect([overduePayouts(db, today()), overdrawnCards(db, today())]).toEqual([[], []])
+  expect([overduePayouts(db, today()), overdrawn(db, today())]).toEqual([[], []])
 })
 
 test('money that names a processor is asked about while its feed has still to tell of that day', async () => {

@@ -148,6 +148,30 @@ const bring = (code: string, ...told: [date: string, description: string, amount
     fileSha: code,
   })
 
+const told = (findings: CloseFinding[]) => findings.map(({ label, items }) => [label, ...items.map(({ what }) => what)])
+
+test('what has gone from a till or was paid on a debt, and was never there, is named before closing', () => {
+  bring(
+    '1000',
+    ['2026-09-05', 'HMRC', -28_056],
+    ['2026-09-08', 'CASH PAID IN', 50_000],
+    ['2026-09-09', 'CARD BILL', -900],
+  )
+  for (const [rowId, categoryCode] of [
+    [1, '2300'],
+    [2, '1010'],
+    [3, '2100'],
+  ] as const)
+    postBankRow(db, { rowId, categoryCode })
+  bring('2100', ['2026-09-02', 'FUEL', -100])
+  const { findings } = closeChecklist(db, { through: '2026-09-30' })
+  expect(told(findings)).toContainEqual([
+    '2 accounts have less than nothing',
+    '1010 Petty Cash, -500.00',
+    '2300 Payroll Liabilities, -280.56',
+  ])
+})
+
 test('the log keeps all that was outstanding, of every room, and tells no names of those who are paid', () => {
   const customerId = createCustomer(db, { name: 'Ann' })
   issueInvoice(db, createInvoice(db, { customerId, issueDate: '2026-09-02', lines: [work(35_000)] }))
@@ -174,8 +198,6 @@ test('the log keeps all that was outstanding, of every room, and tells no names 
     ['A money account is not reconciled through this date', '1000 Cash in Bank, never reconciled'],
     ['Imported rows of an account were not checked against a statement', '2100 Credit Card Payable, never reconciled'],
   ]
-  const told = (findings: CloseFinding[]) =>
-    findings.map(({ label, items }) => [label, ...items.map(({ what }) => what)])
   expect(closeBooks(db, { through: '2026-09-30' }).overridden).toBe(false)
   expect(told(closeHistory(db)[0]?.findings ?? [])).toEqual(outstanding)
 

@@ -104,4 +104,5 @@ function recordOf(key: Finding['key'], { id, screen }: Item, through: string): O
   if (screen === 'invoices') return opens(actions.showInvoice, id)
   if (screen === 'bills') return opens(actions.showBill, id)
   if (screen === 'journal') return opens(showEntry, id)
+  if (screen === 'accounts') return opens(actions.showLedger, id)
 }

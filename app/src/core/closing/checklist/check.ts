@@ -12,7 +12,17 @@ export interface Check {
   /** May tell what all of it comes to. */
   detail: string | ((sum: string, period: ClosingPeriod) => string)
   /** The screen on which the person can deal with it. */
-  screen: 'reconcile' | 'invoices' | 'bills' | 'journal' | 'banking' | 'stock' | 'recurring' | 'payroll' | 'assets'
+  screen:
+    | 'reconcile'
+    | 'invoices'
+    | 'bills'
+    | 'journal'
+    | 'accounts'
+    | 'banking'
+    | 'stock'
+    | 'recurring'
+    | 'payroll'
+    | 'assets'
 }
 
 /** The most items that a warning lists. */
