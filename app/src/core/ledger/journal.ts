@@ -103,7 +103,7 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
 
   return transact(db, () => {
     checkOpenOn(db, date)
-    const mended = linesOf(db, origin.reversesId ?? origin.replaces)
+    const mended = mendedLines(linesOf(db, origin.reversesId ?? origin.replaces))
     const checked = lines.map((line, place) => checkLine(db, line ?? {}, place, mended, origin))
     checkBalance(checked)
     const entryId = insert(db, 'journal_entries', {
@@ -128,7 +128,7 @@ function labelOf({ source }: Pick<PostingRequest, 'source'>): string {
 }
 
 /** Checks a line. `mended` are the lines of the entry that its own one reverses or replaces. */
-function checkLine(db: Books, line: LineRequest, place: number, mended: EntryLine[], origin: Origin): CheckedLine {
+function checkLine(db: Books, line: LineRequest, place: number, mended: MendedLines, origin: Origin): CheckedLine {
   const name = `Line ${place + 1}`
   const debit = centsFrom(line.debit ?? 0, `${name}: amounts must be whole cents`)
   const credit = centsFrom(line.credit ?? 0, `${name}: amounts must be whole cents`)
@@ -176,19 +176,40 @@ function accountOf(db: Books, { accountId, code }: LineRequest, name: string): A
 const classOf = ({ classId }: LineRequest, name: string): number | null =>
   classId == null ? null : idFrom(classId, `${name}: a class is an id, not ${JSON.stringify(classId)}`)
 
+/** The lines of the entry that is reversed or replaced, with what each new line asks of them. */
+interface MendedLines {
+  lines: EntryLine[]
+  /** The first line of each account. */
+  firsts: Map<number, EntryLine>
+  /** The class or the job that the whole entry had. */
+  common: Record<Tag, number | null>
+}
+
+const mendedLines = (lines: EntryLine[]): MendedLines => ({
+  lines,
+  firsts: new Map(lines.toReversed().map((line) => [line.account_id, line])),
+  common: {
+    class_id: commonTag(lines, 'class_id'),
+    own_class_id: commonTag(lines, 'own_class_id'),
+    job_id: commonTag(lines, 'job_id'),
+  },
+})
+
+function commonTag(lines: EntryLine[], tag: Tag): number | null {
+  const [only = null, ...others] = new Set(lines.flatMap((line) => line[tag] ?? []))
+  return others.length ? null : only
+}
+
 /**
  * The line of an account in the entry that is reversed or replaced. If there are several, the one in the same place
  * counts.
  */
-const lineKept = (mended: EntryLine[], place: number, { id }: AccountRow): EntryLine | undefined =>
-  mended[place]?.account_id === id ? mended[place] : mended.find(({ account_id }) => account_id === id)
+const lineKept = ({ lines, firsts }: MendedLines, place: number, { id }: AccountRow): EntryLine | undefined =>
+  lines[place]?.account_id === id ? lines[place] : firsts.get(id)
 
 /** The class or the job of that line or, for an account that is new in the entry, the one that the whole entry had. */
-function tagKept(mended: EntryLine[], kept: EntryLine | undefined, tag: Tag): number | null {
-  if (kept) return kept[tag]
-  const tags = new Set(mended.flatMap((line) => line[tag] ?? []))
-  return tags.size === 1 ? ([...tags][0] as number) : null
-}
+const tagKept = ({ common }: MendedLines, kept: EntryLine | undefined, tag: Tag): number | null =>
+  kept ? kept[tag] : common[tag]
 
 function checkBalance(lines: CheckedLine[]): void {
   // Summed as big integers: the totals of many large lines have to be exact to be compared.

@@ -265,21 +265,28 @@ function duplicateWarnings(db: Books, draft: Draft): EntryWarning[] {
 function amountWarnings(db: Books, { lines, debits, excluded }: Draft): EntryWarning[] {
   if (debits <= 0) return []
   const accounts = accountsById(db)
+  const ids = new Set(lines.map(({ accountId }) => accountId))
+  const usual = new Map([...ids].map((id) => [id, usualAmounts(db, id, excluded)]))
   return lines.flatMap(({ accountId, debit, credit }) => {
     const account = accounts.get(accountId)
+    const known = usual.get(accountId)
     const amount = debit + credit
-    const history = recentAmounts(db, accountId, excluded)
-    const median = medianOf(history)
-    const largest = Math.max(...history)
-    if (!account || history.length < 5 || median <= 0 || amount <= 5 * median || amount <= largest) return []
+    if (!account || !known || amount <= 5 * known.median || amount <= known.largest) return []
     return {
       key: 'unusual_amount',
       severity: 'medium',
       message: `${plainMoney(amount)} is well outside what ${account.code} ${account.name} normally sees.`,
-      detail: `${counted(history.length, 'posting')} to that account, typically ${plainMoney(median)}, and never above ${plainMoney(largest)}. Worth checking the decimal point.`,
+      detail: `${counted(known.times, 'posting')} to that account, typically ${plainMoney(known.median)}, and never above ${plainMoney(known.largest)}. Worth checking the decimal point.`,
       accountId,
     }
   })
+}
+
+/** What an account normally sees; null where it has seen too little to tell. */
+function usualAmounts(db: Books, accountId: number, excluded: number | null) {
+  const history = recentAmounts(db, accountId, excluded)
+  const median = medianOf(history)
+  return history.length < 5 || median <= 0 ? null : { times: history.length, median, largest: Math.max(...history) }
 }
 
 /** The amounts of an account's newest 60 lines. */
