@@ -68,7 +68,7 @@ export const readings: Readings = {
   'reports:trialBalance': { payload: {}, bound: EVERY_LINE, atMost: { times: 1.3 } },
   'reports:summary': { payload: { asOf: today() }, bound: EVERY_LINE, atMost: { times: 1.3 } },
   'reports:history': {
-    payload: { dates: times(12).map((ago) => month(ago).to) },
+    payload: { dates: times(12).map((place) => month(11 - place).to) },
     bound: EVERY_LINE,
     atMost: { times: 1.3 },
   },

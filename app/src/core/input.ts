@@ -66,9 +66,9 @@ export function oneOf<Word extends string>(value: unknown, words: readonly Word[
   return found
 }
 
-/** A list with at least `least` members, which the caller still has to check. */
-export function listFrom<Member>(value: Member[], refusal: string, least = 1): Member[] {
-  if (!Array.isArray(value) || value.length < least) throw new Error(refusal)
+/** A list with so many members at least and at most, which the caller still has to check. */
+export function listFrom<Member>(value: Member[], refusal: string, least = 1, most = Infinity): Member[] {
+  if (!Array.isArray(value) || value.length < least || value.length > most) throw new Error(refusal)
   return value
 }
 

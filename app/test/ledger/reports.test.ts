@@ -202,4 +202,6 @@ test.each<[string, () => unknown]>([
   ],
   ['A balance sheet needs an as-of date', () => balanceSheet(db, { asOf: null })],
   ['No account 999', () => accountLedger(db, 999)],
+  ['Name the earliest date first', () => cashHistory(db, { dates: ['2026-02-01', '2026-01-31'] })],
+  ['Say for which dates, 1000 at most', () => cashHistory(db, { dates: Array(1001).fill('2026-02-01') })],
 ])('refused: %s', (sentence, report) => expect(report).toThrow(sentence))

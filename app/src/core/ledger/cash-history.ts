@@ -14,12 +14,17 @@ export interface CashHistory {
   cash: number[]
 }
 
+/** More than the days of two years, and still soon counted. */
+const DATES_MAX = 1000
+
 /**
  * The cash at some dates, the earliest first, together with the trial balance. All lines are summed once. Each earlier
  * date then needs only the few lines between it and the next, in place of another sum from the first day of the books.
  */
 export function cashHistory(db: Books, { dates }: { dates: string[] }): CashHistory {
-  const asked = listFrom(dates, 'Say for which dates').map((date) => dayFrom(date, 'A date must be YYYY-MM-DD'))
+  const given = listFrom(dates, `Say for which dates, ${DATES_MAX} at most`, 1, DATES_MAX)
+  const asked = given.map((date) => dayFrom(date, 'A date must be YYYY-MM-DD'))
+  if (asked.some((date, place) => date < (asked[place - 1] ?? date))) throw new Error('Name the earliest date first')
   const totals = accountTotals(db, {})
   const ids = cashAccountIds(db)
   let cash = sumOf(totals, ({ id, balance }) => (ids.includes(id) ? balance : 0))
