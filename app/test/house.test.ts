@@ -55,7 +55,7 @@ const ROOMS: Record<string, string[]> = {
   assets: [],
   customers: ['trade'],
   jobs: ['customers'],
-  stockroom: ['customers'],
+  stockroom: ['trade', 'customers'],
   sales: ['folder', 'printing', 'trade', 'customers', 'jobs', 'stockroom'],
   documents: ['folder', 'sales'],
   quotes: ['trade', 'customers', 'jobs', 'stockroom', 'sales'],

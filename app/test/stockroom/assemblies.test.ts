@@ -270,6 +270,7 @@ test.each<[string, Partial<NewAssembly>]>([
   ['Component 1: the cost must be whole cents', { components: [{ accountCode: '5100', cost: 0.5 }] }],
   ['Component 1: needs a description', { components: [{ accountCode: '5100', description: ' ' }] }],
   ['Component 1: name an item or an account', { components: [{}] }],
+  ['One recipe can have 1000 lines.', { components: Array(1001).fill({ itemCode: 'PEG' }) }],
 ])('a recipe is refused: %s', (sentence, wrong) => {
   createItem(db, { code: 'HOUR', name: 'Hour', revenueAccountCode: '4000' })
   defineAssembly(db, { itemCode: 'RAIL', components: [{ itemCode: 'PEG' }] })

@@ -12,8 +12,8 @@ const LINES_MAX = 1000
 const LETTERS_MAX = 200_000
 
 /** Refuses a document that nobody would read. Printing it would take the memory of the whole computer. */
-export function checkLength(lines: { description: string }[]): void {
-  if (lines.length > LINES_MAX) throw new Error(`One document can have ${LINES_MAX} lines. Make several of it.`)
+export function checkLength(lines: { description: string }[], document = 'document'): void {
+  if (lines.length > LINES_MAX) throw new Error(`One ${document} can have ${LINES_MAX} lines. Make several of it.`)
   if (sumOf(lines, ({ description }) => description.length) <= LETTERS_MAX) return
-  throw new Error(`The lines of one document can have ${LETTERS_MAX} letters together. Make several of it.`)
+  throw new Error(`The lines of one ${document} can have ${LETTERS_MAX} letters together. Make several of it.`)
 }

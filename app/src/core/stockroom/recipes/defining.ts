@@ -4,6 +4,7 @@ import { now } from '../../dates'
 import { listFrom, nameFrom, priceFrom, quantityFrom, textOf } from '../../input'
 import { accountByCode } from '../../ledger/accounts'
 import { type Books, change, insert, row, transact, update } from '../../ledger/books'
+import { checkLength } from '../../trade/lines'
 import { existingItem, type ItemRow, itemByCode } from '../items'
 import { assemblyFor, type Component, checkCounted, existingAssembly, recipeInForce } from './assemblies'
 
@@ -53,6 +54,7 @@ export function defineAssembly(db: Books, assembly: NewAssembly): number {
     note: textOf(assembly.note).trim(),
   }
   const components = given.map((component, at) => readComponent(db, item, component ?? {}, `Component ${at + 1}`))
+  checkLength(components, 'recipe')
 
   return transact(db, () => {
     const replaced = replaceable(db, item)
