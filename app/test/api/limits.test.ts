@@ -60,6 +60,23 @@ test('an entry of thousands of lines is posted, checked, corrected and looked th
   rmSync(folder, { recursive: true })
 })
 
+test('what is named thousands of times is looked up once, or refused', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'limits-'))
+  const api = createApi(hostWith({ chooseFolder: async () => folder }))
+  await api.call('company:new')
+  const vendorId = await api.call('vendors:create', { name: 'Ben' })
+  const lines = [{ accountCode: '6400', amount: 500 }]
+  const billId = await api.call('bills:create', { vendorId, billDate: '2026-03-01', lines, enter: true })
+  await api.call('checks:write', { billId, date: '2026-03-02' })
+  const ids = Array(90_000).fill(1)
+  const began = workedMs()
+  expect(await api.call('checks:markPrinted', { checkIds: ids })).toMatchObject({ printed: 1 })
+  await expect(api.call('entries:unite', { entryId: 2, earlierIds: ids })).rejects.toThrow('1000 at most')
+  expect(workedMs() - began).toBeLessThan(1000)
+  api.closeCompany()
+  rmSync(folder, { recursive: true })
+})
+
 test.each([
   ['statement.ofx', `<OFX>${'<![CDATA['.repeat(200_000)}`],
   ['trial-balance.csv', `Account,Debit,Credit\n${'0'.repeat(500_000)}x,${'0'.repeat(500_000)}x,\n`],

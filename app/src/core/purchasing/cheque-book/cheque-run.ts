@@ -1,6 +1,6 @@
 /** Marks cheques as printed, and renumbers them if the printer has spoiled some sheets. */
 import { today } from '../../dates'
-import { dayFrom, listFrom } from '../../input'
+import { dayFrom, idFrom, listFrom } from '../../input'
 import { type Books, transact, update } from '../../ledger/books'
 import { chequeNumberFrom, goOnAfter, refuseUsedNumber } from './cheque-numbers'
 import { type ChequeView, existingCheque } from './cheques'
@@ -27,9 +27,8 @@ export function markPrinted(db: Books, { checkIds, startNumber, on }: PrintedRun
 }
 
 /** The cheques with these ids, in the same order, each only once. */
-export const chequesOf = (db: Books, ids: number[]): ChequeView[] => [
-  ...new Map(ids.map((id) => existingCheque(db, id)).map((cheque) => [cheque.id, cheque])).values(),
-]
+export const chequesOf = (db: Books, ids: number[]): ChequeView[] =>
+  [...new Set(ids.map((id) => idFrom(id, `No cheque ${id}`)))].map((id) => existingCheque(db, id))
 
 /** Numbers the cheques of a run anew from `startNumber`, and returns the number after the last. */
 function renumber(db: Books, run: ChequeView[], startNumber: number): number {
