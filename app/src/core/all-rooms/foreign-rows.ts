@@ -118,9 +118,13 @@ function straysOf(db: Database.Database, table: string): Wrong[] {
 /** What may stand in the place of an entry: what restores it, or corrects it in an accountant's copy. */
 const MENDING: NonNullable<Table['postedAs']> = [['reversal'], ['accountant']]
 
+/** Nobody takes an entry back and restores it so often. */
+const STEPS_MAX = 100
+
 /**
- * An entry that takes back another has its lines with the sides exchanged. One that only says so would hide a document
- * from the lists, and leave its money in the ledger.
+ * An entry that takes back another has its lines with the sides exchanged, and is the only one that does. One that only
+ * says so would hide a document from the lists, and leave its money in the ledger. Where thousands take back each other,
+ * whoever looks at the journal would wait for all of them each time.
  */
 function undoFalseReversals(db: Database.Database): string {
   const { mended } = putRight(db, {
@@ -132,7 +136,14 @@ function undoFalseReversals(db: Database.Database): string {
         UNION ALL
         SELECT e.id, account_id, debit_cents - credit_cents
         FROM main.journal_lines l JOIN main.journal_entries e ON e.reverses_id = l.entry_id)
-      GROUP BY id, account_id HAVING SUM(cents) <> 0)`,
+      GROUP BY id, account_id HAVING SUM(cents) <> 0)
+      OR reverses_id IS NOT NULL AND id NOT IN (SELECT MIN(id) FROM main.journal_entries GROUP BY reverses_id)
+      OR id IN (
+        WITH RECURSIVE chain (id, steps) AS (
+          SELECT id, 0 FROM main.journal_entries WHERE reverses_id IS NULL OR reverses_id >= id
+          UNION ALL
+          SELECT e.id, steps + 1 FROM chain JOIN main.journal_entries e ON e.reverses_id = chain.id AND e.id > chain.id)
+        SELECT id FROM chain WHERE steps > ${STEPS_MAX})`,
     mending: 'reverses_id = NULL',
   })
   return mended ? `Entries that only seemed to take back others stand for themselves now: ${mended}.` : ''
