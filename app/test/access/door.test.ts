@@ -133,8 +133,9 @@ test('whoever sells brings money into the bank, and takes none out of it', async
   expect([await bank('1000', '4000', ben), await bank('1010', '1000', owner)]).toEqual([1, 2])
 })
 
-test('whoever may enter no bills has none entered each month either', async () => {
+test('whoever may enter no bills has none entered each month, and enters none that somebody else has planned', async () => {
   createAccount(db, { code: '6600', name: 'Rent', type: 'expense' })
+  createAccount(db, { code: '2000', name: 'Accounts Payable', type: 'liability' })
   const owner = await member('maya')
   const kim = await member('kim', 'accountant', owner)
   const vendorId = await api.call('vendors:create', { name: 'Cousin Ltd' }, owner.session)
@@ -143,6 +144,9 @@ test('whoever may enter no bills has none entered each month either', async () =
     api.call('recurring:create', { ...rent, lines: [{ accountCode: '6600', amount: 500 }] }, by.session)
   await expect(repeat(kim)).rejects.toThrow('You may not do this, since it enters bills.')
   expect(await repeat(owner)).toBe(1)
+  const enter = (by: Member) => api.call('recurring:post', { recurringId: 1, dueDate: '2026-03-01' }, by.session)
+  await expect(enter(kim)).rejects.toThrow('You may not do this, since it enters a bill.')
+  expect(await enter(owner)).toMatchObject({ billId: 1 })
 })
 
 test('overlapping calls sign only the entries that each has posted', async () => {

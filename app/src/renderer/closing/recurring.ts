@@ -76,7 +76,7 @@ function dueNow(due: Due[]): Markup {
           head: '',
           class: 'acts',
           cell: (item) =>
-            html`${deed('recurring:skip', 'Skip', () => skip(item), 'sm')} ${deed('recurring:post', postWords(item.dueDate, item.postOn), () => post(item), 'sm primary')}`,
+            html`${deed('recurring:skip', 'Skip', () => skip(item), 'sm')} ${deed(item.kind === 'bill' ? 'bills:create' : 'recurring:post', postWords(item.dueDate, item.postOn), () => post(item), 'sm primary')}`,
         },
       ],
     })}

@@ -1,4 +1,5 @@
 /** Posts or skips recurring transactions. Each due date is posted only when somebody asks for it, and only once. */
+import { checkMayAlso } from '../../access/users'
 import { dayFrom, textFrom } from '../../input'
 import { type Books, change, insert, type NamedValues, row, transact, update } from '../../ledger/books'
 import { postEntry } from '../../ledger/journal'
@@ -58,6 +59,7 @@ interface RecurringBill extends Pick<Posting, 'dueDate' | 'apCode'> {
 }
 
 function postAsBill(db: Books, template: RecurringTemplate, { dueDate, billDate, apCode }: RecurringBill): number {
+  checkMayAlso(db, 'bills:create', 'enters a bill')
   const { name, memo, vendor_id: vendorId, frequency, payload } = template
   // The vendor uses the same reference each time, so the period is added to tell the bills apart.
   const period = isByWeek(frequency) ? dueDate : dueDate.slice(0, 7)
