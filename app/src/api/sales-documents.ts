@@ -10,7 +10,7 @@ import { issueCreditMemo, voidCreditMemo } from '../core/sales/credits/credit-is
 import { customerCredit, existingCreditMemo, getCreditMemo, listCreditMemos } from '../core/sales/credits/credit-notes'
 import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../core/sales/credits/credit-using'
 import { createCreditMemo } from '../core/sales/credits/credit-writing'
-import { checkOnlyBringsIn, createDeposit, type DepositInput, voidDeposit } from '../core/sales/depositing'
+import { checkOnlyBringsIn, createDeposit, type DepositInput, slipAsGiven, voidDeposit } from '../core/sales/depositing'
 import { getDeposit, listDeposits } from '../core/sales/deposits'
 import { existingInvoice } from '../core/sales/invoices'
 import { creditPdfPath, hasNamesake, invoicePdfPath, statementPath } from '../core/sales/pdf-paths'
@@ -59,7 +59,10 @@ export const salesDocuments = {
     if (!mayAlso(db, 'entries:post')) checkOnlyBringsIn(db, deposit)
     return createDeposit(db, deposit)
   }),
-  'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => voidDeposit(db, id, options)),
+  'deposits:void': onBooks((db, { id, ...options }: ById & VoidOptions) => {
+    if (!mayAlso(db, 'entries:post')) checkOnlyBringsIn(db, slipAsGiven(db, id))
+    return voidDeposit(db, id, options)
+  }),
   'deposits:check': onBooks(depositCheck),
 
   'statements:one': onBooks(customerStatement),

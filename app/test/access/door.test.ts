@@ -131,6 +131,11 @@ test('whoever sells brings money into the bank, and takes none out of it', async
   await expect(bank('1500', '4000', ben)).rejects.toThrow('needs somebody who may post entries')
   await expect(bank('1010', '1000', ben)).rejects.toThrow('needs somebody who may post entries')
   expect([await bank('1000', '4000', ben), await bank('1010', '1000', owner)]).toEqual([1, 2])
+  const takeBack = (id: number) => api.call('deposits:void', { id, reason: 'Twice' }, ben.session)
+  await expect(takeBack(2)).rejects.toThrow('needs somebody who may post entries')
+  // The usual bank account is one also where nobody has marked it.
+  db.exec('UPDATE accounts SET cash_like = 0')
+  expect(await takeBack(1)).toMatchObject({ depositId: 1 })
 })
 
 test('whoever may enter no bills has none entered each month, and enters none that somebody else has planned', async () => {

@@ -86,12 +86,23 @@ export function createDeposit(db: Books, deposit: DepositInput, kept: OtherMoney
 }
 
 /** For people who may not post entries: a slip only brings money into the bank, as the window offers it. */
-export function checkOnlyBringsIn(db: Books, { bankCode, others }: DepositInput): void {
+export function checkOnlyBringsIn(db: Books, { bankCode, others }: Pick<DepositInput, 'bankCode' | 'others'>): void {
   const isCash = (code: unknown) => accountByCode(db, textOf(code))?.cash_like === 1
-  if ((bankCode == null || isCash(bankCode)) && !others?.some((other) => isCash(other?.accountCode))) return
+  const usual = accountIfAny(db, 'bank')?.code
+  const isBanked = (bankCode ?? usual) === usual || isCash(bankCode)
+  if (isBanked && !others?.some((other) => isCash(other?.accountCode))) return
   throw new Error(
     'A deposit goes into a bank account, and comes out of no other. Moving money otherwise needs somebody who may post entries.',
   )
+}
+
+/** The accounts of a slip as `createDeposit` takes them. */
+export function slipAsGiven(db: Books, id: number): Pick<DepositInput, 'bankCode' | 'others'> {
+  const { bank_code: bankCode, lines } = existingDeposit(db, id)
+  const others = lines.flatMap(({ account_code: accountCode, refund_id, amount_cents: amount }) =>
+    accountCode === null || refund_id !== null ? [] : { accountCode, amount },
+  )
+  return { bankCode, others }
 }
 
 /** A checked line, as its table keeps it. */
