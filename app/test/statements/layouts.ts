@@ -363,6 +363,28 @@ tx_02,15/10/2026,10:00:00,Faster payment,Ann Reed,,Income,50.00,GBP,50.00,GBP,,,
     ],
   },
   {
+    name: 'numbers of deposit slips, beside what was paid in',
+    text: `Date,Deposit slip,Details,Paid out,Paid in
+13/10/2026,1045,ANN REED,,300.00
+14/10/2026,1046,BEN COLE,,12.00
+15/10/2026,,TAXI,12.00,`,
+    due: [
+      ['2026-10-13', 30000],
+      ['2026-10-14', 1200],
+      ['2026-10-15', -1200],
+    ],
+  },
+  {
+    name: 'the same in a workbook without decimals, where a note stands for a number',
+    text: `Date,Deposit slip,Details,Paid out,Paid in
+13/10/2026,1045,ANN REED,,300
+14/10/2026,none,TAXI,12,`,
+    due: [
+      ['2026-10-13', 30000],
+      ['2026-10-14', -1200],
+    ],
+  },
+  {
     name: 'only money out, marked with "D", and a fee that was given back',
     text: `Date,Description,Amount,D/C
 14/10/2026,RENT,600.00,D

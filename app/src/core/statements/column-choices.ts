@@ -103,7 +103,9 @@ function isNews({ sides }: SideColumn, cells: MoneyColumn['cells']): boolean {
 function namedPair(columns: MoneyColumn[]): ColumnChoice[] {
   const [debit, credit] = (['debit', 'credit'] as const).map((kind) => {
     const named = columns.filter((column) => column.kind === kind)
-    return named.find(({ share }) => share > 0) ?? named[0]
+    const filled = named.filter(({ share }) => share > 0)
+    // "Deposit slip" has numbers too.
+    return filled.find(({ hasDecimals }) => hasDecimals) ?? filled[0] ?? named[0]
   })
   if (!debit?.share && !credit?.share) return []
   // A single one may be only a part of the total, such as "Charges" in a list of payouts.
