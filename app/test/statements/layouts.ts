@@ -421,6 +421,41 @@ tx_02,15/10/2026,10:00:00,Faster payment,Ann Reed,,Income,50.00,GBP,50.00,GBP,,,
     ],
   },
   {
+    name: 'a card that marks only what was paid, in a column of its own',
+    text: `Date,Transaction Details,Amount(in Rs),BillingAmountSign
+12/11/2026,BAKERY,95.11,
+07/11/2026,PAYMENT RECEIVED,1850.68,CR`,
+    due: [
+      ['2026-11-12', -9511],
+      ['2026-11-07', 185068],
+    ],
+    person: { dateOrder: 'dmy' },
+  },
+  {
+    name: 'a card that marks what was paid with "CR", and tells what is owed',
+    text: `Date,Description,Amount,Balance
+14/10/2026,TAXI,12.00,112.00
+15/10/2026,SHOES,30.00,142.00
+16/10/2026,PAYMENT,100.00 CR,42.00`,
+    due: [
+      ['2026-10-14', -1200],
+      ['2026-10-15', -3000],
+      ['2026-10-16', 10000],
+    ],
+  },
+  {
+    name: 'IN: an account that is always overdrawn, with "DR" behind the amount and behind the balance',
+    text: `Sl. No.,Date,Description,Amount,Dr / Cr,Balance,Dr / Cr
+3,13-10-2026,GRAND PIER LTD,"12,000.00",CR,"3,92,580.00",DR
+2,12-10-2026,TELECOM SA,"2,000.00",DR,"4,04,580.00",DR
+1,11-10-2026,MARKT,"1,500.00",DR,"4,02,580.00",DR`,
+    due: [
+      ['2026-10-13', 1200000],
+      ['2026-10-12', -200000],
+      ['2026-10-11', -150000],
+    ],
+  },
+  {
     name: 'AU: the day without separators, and categories',
     text: `Bank Account,Date,Narrative,Debit Amount,Credit Amount,Balance,Categories,Serial
 032000123456,14/10/2026,"EFTPOS DEBIT 0012345",25.00,,975.00,POS,

@@ -103,7 +103,7 @@ export function moneyKind(heading: string): MoneyKind {
 export const isOfBothSides = (heading: string): boolean => {
   const words = plainWords(heading)
   const isEither = says(words, OUT) && says(words, IN)
-  return isEither || /^\p{L}{1,2} \p{L}{1,2}$|^(segno|signe?|sens|sentido|smer|vorzeichen)?$/u.test(words)
+  return isEither || /^\p{L}{1,2} \p{L}{1,2}$|^(segno|signe|sens|sentido|smer|vorzeichen)?$|sign$/u.test(words)
 }
 
 /** Whether a heading says that the balance below it is a debt, as on a card. */
