@@ -62,12 +62,17 @@ test('a file with semicolons from an old program is checked and imported as its 
   expect(preview(db, { ...reading, token: next })).toMatchObject({ counts: { toImport: 2 }, isSideOpen: true })
 })
 
-/** Imports a table, and gives how many of its rows came in. */
-function importLines(db: Books, lines: string[]): number {
-  const picked = pickStatement(db, fileOf('bank.csv', `${lines.join('\n')}\n`))
+/** A table, read as the program proposes. */
+function readingOf(db: Books, text: string) {
+  const picked = pickStatement(db, fileOf('bank.csv', text))
   if (picked.kind === 'ofx') throw new Error('That is no OFX file')
   const { token, mapping, dateOrder } = picked
-  const reading = { token, accountId: 1, mapping, dateOrder: dateOrder.order }
+  return { token, accountId: 1, mapping, dateOrder: dateOrder.order }
+}
+
+/** Imports a table, and gives how many of its rows came in. */
+function importLines(db: Books, lines: string[]): number {
+  const reading = readingOf(db, `${lines.join('\n')}\n`)
   const { toImport } = preview(db, reading).counts
   expect(commit(db, reading).imported).toBe(toImport)
   return toImport
@@ -111,19 +116,13 @@ test('a row whose words the bank has completed since seems to be the same', () =
 
 test('rows that came in while a file was being read do not come in twice, whatever they were described by', () => {
   const db = newBooks()
-  const readingOf = (text: string) => {
-    const picked = pickStatement(db, fileOf('bank.csv', text))
-    if (picked.kind === 'ofx') throw new Error('That is no OFX file')
-    const { token, mapping, dateOrder } = picked
-    return { token, accountId: 1, mapping, dateOrder: dateOrder.order }
-  }
   const rent = 'Date,Payee,Memo,Amount\n2026-10-13,Oakfield,Rent,-900.00\n'
   const both = `${rent}2026-10-14,Café Solvej,Cake,-12.50\n`
-  const whole = readingOf(both)
+  const whole = readingOf(db, both)
   const plan = planStatement(db, withFile(db, whole))
-  const first = readingOf(rent)
+  const first = readingOf(db, rent)
   commit(db, { ...first, mapping: { ...first.mapping, description: 2 } })
-  expect(commitStatement(db, readingOf(both), plan)).toMatchObject({ imported: 1, skipped: 1 })
+  expect(commitStatement(db, readingOf(db, both), plan)).toMatchObject({ imported: 1, skipped: 1 })
 })
 
 test.each([
@@ -132,13 +131,21 @@ test.each([
   ['the headings', 'Date,Text,Expense,Income\n2026-10-13,GYM,88.20,\n2026-10-14,PAYROLL,,1250.00', false],
 ])('where %s tells which of two columns is money out, the person is asked or not', (_, text, isSideOpen) => {
   const db = newBooks()
-  const picked = pickStatement(db, fileOf('pair.csv', text))
-  if (picked.kind === 'ofx') throw new Error('That is no OFX file')
-  const { token, mapping, dateOrder } = picked
-  expect(preview(db, { token, accountId: 1, mapping, dateOrder: dateOrder.order })).toMatchObject({
+  expect(preview(db, readingOf(db, text))).toMatchObject({
     sample: [{ amount: -8820 }, { amount: 125_000 }],
     isSideOpen,
   })
+})
+
+test.each([
+  ['a payment alone', ['PAYMENT - THANK YOU,-300.00'], true],
+  ['a payment, a refund and a purchase', ['ONLINE PAYMENT,-300.00', 'SHOES REFUND,-30.00', 'BAKERY,4.20'], true],
+  ['a payment and its return', ['RETURNED PAYMENT,-300.00', 'ONLINE PAYMENT,300.00'], false],
+  ['a payment and a purchase', ['ONLINE PAYMENT,300.00', 'BAKERY,-4.20'], false],
+])('whether a card writes a minus before what came in is asked if it seems to: %s', (_, moved, isSideOpen) => {
+  const db = newBooks()
+  const text = ['Date,Description,Amount', ...moved.map((row) => `2026-10-14,${row}`)].join('\n')
+  expect(preview(db, { ...readingOf(db, text), accountId: 9 })).toMatchObject({ isSideOpen })
 })
 
 test.each([

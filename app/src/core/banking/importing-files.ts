@@ -6,6 +6,7 @@ import { sumOf } from '../ledger/money'
 import { type HeldFile, heldFile, letGo, shown } from '../statements/held-files'
 import { type Confirmed, columnsFrom, rowsOf } from '../statements/held-rows'
 import type { ReadTable, StatementRow } from '../statements/rows'
+import { isGivenBack } from '../statements/sides'
 import { accountsIn } from '../statements/whose-statement'
 import { othersMeanwhile, ownAccountSha } from './account-of-file'
 import { OFX_DAY } from './bank-rows'
@@ -63,7 +64,7 @@ export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile)
 }
 
 /**
- * Whether most rows would be money that came in on a card. Its issuer then probably writes what was spent as a positive
+ * Whether less than half of the rows would be what a card has spent. Its issuer then probably writes that as a positive
  * number. But a card's own bill with columns for both directions may have more refunds than purchases.
  */
 const isOddForCard = (db: Books, { accountId, mapping, file }: ReadingOfFile, rows: StatementRow[]): boolean =>
@@ -71,7 +72,10 @@ const isOddForCard = (db: Books, { accountId, mapping, file }: ReadingOfFile, ro
   typeof mapping?.direction !== 'number' &&
   (typeof mapping?.amount === 'number' || !file.isCard) &&
   accountById(db, accountId)?.type === 'liability' &&
-  rows.filter(({ amount }) => amount > 0).length > rows.length / 2
+  rows.filter(({ amount, description }) => amount < 0 && !isPaidBack(description)).length < rows.length / 2
+
+/** Whether a card got such money: a payment or a refund, but no payment that was returned. */
+const isPaidBack = (text: string): boolean => /\bpayment\b/i.test(text) !== isGivenBack(text)
 
 /** Two exports overlap at their ends, so this many rows of each end are enough. */
 const END_ROWS = 100
