@@ -26,7 +26,8 @@ export function paidAhead(db: Books, row: BankRow, known: Weighed): string | nul
   return `${why || ''}If this was paid ahead, write ${paper} for the deposit first, and choose that as what this was: posted here, it counts as ${counts} today.${isDeposit ? GOES_BACK : ''}`
 }
 
-const GOES_BACK = ' What goes back one day, as for a key or a hall, is never earned: it belongs on a liability account.'
+export const GOES_BACK =
+  ' What goes back one day, as for a key or a hall, is never earned: add a liability account for it under Chart of accounts.'
 
 /** Whether it is of somebody in the books with whom nothing is open, and who does not pay or is not paid so regularly. */
 function isOfWhoOwesNothing({ row: { text }, money }: Weighed): boolean {
