@@ -133,15 +133,16 @@ export function overduePayouts(db: Books, through: string): Payout[] {
 }
 
 /**
- * The accounts from which more has gone by a day than was there: card payments that wait, tills, and what is owed. Tax on sales
- * may well come back.
+ * The accounts from which more has gone by a day than was there: card payments that wait, tills, and what is owed. Where tax on
+ * sales was ever owed, it may come back.
  */
 export const overdrawn = (db: Books, through: string): (AccountRow & { cents: number })[] =>
   rows<AccountRow>(
     db,
     `SELECT * FROM accounts a
      WHERE id IN (SELECT account_id FROM card_links) OR id = @cards OR ${isCounted('a')}
-       OR (type = 'liability' AND id IS NOT @salesTax AND id NOT IN (SELECT account_id FROM import_batches))
+       OR (type = 'liability' AND id NOT IN (SELECT account_id FROM import_batches) AND NOT (
+         id IS @salesTax AND EXISTS (SELECT 1 FROM journal_lines WHERE account_id = a.id AND credit_cents > 0)))
      ORDER BY code`,
     { cards: accountIfAny(db, 'cardClearing')?.id ?? null, salesTax: accountIfAny(db, 'salesTax')?.id ?? null },
   )
