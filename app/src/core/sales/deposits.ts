@@ -102,6 +102,17 @@ export const slipWith = (
     id,
   )
 
+/** What the bank has taken back from a slip: the entry that did so, and the day on which the payment came back. */
+export const bouncesOf = (db: Books, depositId: number): { entryId: number; day: string }[] =>
+  rows(
+    db,
+    `SELECT b.entry_id AS entryId, back.entry_date AS day
+     FROM deposit_lines l JOIN payments p ON p.id = l.payment_id JOIN bounced_payments b ON b.payment_id = p.id
+       JOIN journal_entries back ON back.reverses_id = p.entry_id
+     WHERE deposit_id = ? AND l.voided = 0`,
+    depositId,
+  )
+
 export interface DepositSummary
   extends Pick<DepositRow, 'id' | 'deposit_date' | 'memo' | 'reference' | 'status' | 'entry_id'> {
   bank_code: string
