@@ -28,7 +28,7 @@ import { type BillPaymentRow, existingBill } from '../../src/core/purchasing/bil
 import { createVendorCredit } from '../../src/core/purchasing/credits/vendor-credit-writing'
 import { payBill, voidBillPayment } from '../../src/core/purchasing/payments'
 import { createVendor } from '../../src/core/purchasing/vendors'
-import { bouncePayment } from '../../src/core/sales/bounced'
+import { bouncePayment, takeBackBounce } from '../../src/core/sales/bounced'
 import { issueCreditMemo } from '../../src/core/sales/credits/credit-issuing'
 import { createCreditMemo } from '../../src/core/sales/credits/credit-writing'
 import { createDeposit, voidDeposit } from '../../src/core/sales/depositing'
@@ -228,6 +228,20 @@ test('a payment that came back stays so while its invoice has been paid again', 
   voidPayment(db, again)
   restoreBankRow(db, { rowId: 1 })
   expect(listInvoices(db).map(({ totals }) => totals.balance)).toEqual([0])
+})
+
+test('a payment that only seemed to come back was never there once its row is put back', () => {
+  const db = newBooks()
+  const customerId = createCustomer(db, { name: 'Rosemary Tait' })
+  issueInvoice(db, createInvoice(db, { customerId, issueDate: '2026-03-01', lines: [work(8400)] }))
+  const row = { date: '2026-03-09', description: 'TAIT', reference: '', amount: 8400 }
+  commitImport(db, { accountId: accountByCode(db, '1000')?.id ?? 0, rows: [row], sourceName: 'march.csv' })
+  recordBankRow(db, { rowId: 1, parts: [{ kind: 'invoice', id: 1, amount: 8400 }] })
+  const date = '2026-04-02'
+  takeBackBounce(db, bouncePayment(db, { paymentId: 1, date }), { date })
+  restoreBankRow(db, { rowId: 1 })
+  const owed = balanceThrough(db, accountByCode(db, '1200')?.id ?? 0, '2026-03-31')
+  expect([owed, rowsToReview(db)[0]?.postOn]).toEqual([8400, '2026-03-09'])
 })
 
 test('what the bank takes back before its payment is recorded waits for that', () => {
