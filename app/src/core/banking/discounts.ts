@@ -46,3 +46,14 @@ export const isLetOffOn = (r: string, entryId: string): string => `(
   OR EXISTS (
     SELECT 1 FROM matched_entries own JOIN bill_payments p ON p.entry_id = own.entry_id JOIN bills b ON b.id = p.bill_id
     WHERE own.row_id = ${r}.id AND vendor_id IN (SELECT vendor_id FROM vendor_credits WHERE entry_id = ${entryId})))`
+
+/** SQL for whether such a credit note is set against another document by now than one that a row has paid. Both are ids. */
+export const isUsedElsewhere = (row: string, entryId: string): string => `(
+  EXISTS (
+    SELECT 1 FROM credit_memos n JOIN credit_applications a ON credit_id = n.id AND taken_off_on IS NULL
+    WHERE n.entry_id = ${entryId} AND invoice_id NOT IN (
+      SELECT invoice_id FROM matched_entries own JOIN payments p ON p.entry_id = own.entry_id WHERE row_id = ${row}))
+  OR EXISTS (
+    SELECT 1 FROM vendor_credits c JOIN vendor_credit_applications a ON credit_id = c.id AND taken_off_on IS NULL
+    WHERE c.entry_id = ${entryId} AND bill_id NOT IN (
+      SELECT bill_id FROM matched_entries own JOIN bill_payments p ON p.entry_id = own.entry_id WHERE row_id = ${row})))`
