@@ -64,11 +64,15 @@ function sumsInQuestion(shown: Shown[], earlier: Moved[]): Set<number> {
 /** The entries of documents stay as they are, but that of a pay run gives way to what its provider reports. */
 const STAY = JSON.stringify(SOURCES.filter((source) => !standsAlone({ source }) && source !== 'payroll'))
 
-/** The entries that have moved as much as one of some later ones, on any day since the first of these may have been paid. */
+/**
+ * The entries that have moved as much as one of some later ones, on any day since the first of these may have been paid. One
+ * that was reversed has nothing left to give way with.
+ */
 const movedLike = (db: Books, shown: Shown[]): Moved[] =>
   movedBy(
     db,
-    `e.source NOT IN (SELECT value FROM json_each(@stay)) AND e.id IN (
+    `e.source NOT IN (SELECT value FROM json_each(@stay))
+     AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id) AND e.id IN (
        SELECT entry_id FROM journal_lines
        WHERE account_id IN (SELECT value FROM json_each(@accounts)) AND dated >= @first
          AND debit_cents - credit_cents IN (SELECT value FROM json_each(@amounts)))`,
