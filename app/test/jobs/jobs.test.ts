@@ -149,6 +149,8 @@ test('a job made what it invoiced, less the wages, the bills and the other costs
 
   tagEntryToJob(db, { entryId: reverseEntry(db, spent), jobId })
   expect(jobProfit(db, { jobId }).other).toBe(0)
+  tagEntryToJob(db, { entryId: reverseEntry(db, spend(500)), jobId })
+  expect(jobProfit(db, { jobId }).other).toBe(0)
   tag('invoices', 1, null)
   expect(jobProfit(db, { jobId })).toMatchObject({ margin: -51_650, marginPct: null })
 })

@@ -6,7 +6,7 @@ import { idFrom, searchedFrom } from '../input'
 import { ACCOUNT_TYPES, type AccountRow } from './accounts'
 import { type Books, change, hasTable, rows, transact, update, value } from './books'
 import { liveClass } from './classes'
-import { reversalOf } from './journal'
+import { existingEntry } from './journal'
 import { endsOf, type Period } from './ranges'
 import { withReplacements } from './replacements'
 import { declaredTable } from './schema'
@@ -115,7 +115,7 @@ export function tagEntryToClass(db: Books, { classId, ...entry }: EntryTag): num
 
 /**
  * Writes a tag on lines of the journal, whatever they carried, and tells how many those are. The entry that reverses
- * them gets it too, so that what was taken back comes to nothing in every job and class.
+ * them, or that they reverse, gets it too, so that what was taken back comes to nothing in every job and class.
  */
 export function tagLines(
   db: Books,
@@ -123,9 +123,7 @@ export function tagLines(
   tag: 'class_id' | 'job_id',
   tagId: number | null,
 ): number {
-  if (value(db, 'SELECT 1 FROM journal_lines WHERE entry_id = ?', entryId) === null) {
-    throw new Error(`No entry ${entryId}`)
-  }
+  const { reversed_by, reverses_id, replaces } = existingEntry(db, entryId)
   const write = (id: number) =>
     change(
       db,
@@ -136,8 +134,9 @@ export function tagLines(
       typesAsJson(onlyAccountTypes),
     )
   return transact(db, () => {
-    const reversal = reversalOf(db, entryId)
-    if (reversal !== null) write(reversal)
+    // What brings an entry back counts again, and not against the reversal.
+    const other = reversed_by ?? (replaces === null ? reverses_id : null)
+    if (other !== null) write(other)
     return write(entryId)
   })
 }
