@@ -148,7 +148,7 @@ function readFacts(db: Books, { asOf, from }: StatementPeriod, customerId: numbe
   )
   const unappliedCredit = value<number>(
     db,
-    `SELECT SUM(MAX(0, ${REMAINING})) FROM ${CREDIT_SUMS}
+    `SELECT SUM(${REMAINING}) FROM ${CREDIT_SUMS}
      WHERE status = 'issued' AND memo_date <= @asOf AND customer_id = @customerId`,
     asked,
   )
