@@ -1,7 +1,7 @@
 /** Random events in payroll and time. */
 import { addDays } from '../../src/core/dates'
 import { jobList } from '../../src/core/job-costing/job-profit'
-import { JOB_TAGGED, jobOn, tagToJob } from '../../src/core/job-costing/job-tagging'
+import { JOB_TAGGED, jobOfEntry, jobOn, tagEntryToJob, tagToJob } from '../../src/core/job-costing/job-tagging'
 import { createJob } from '../../src/core/jobs/jobs'
 import { type Books, transact, value } from '../../src/core/ledger/books'
 import { reverseEntry } from '../../src/core/ledger/journal'
@@ -113,13 +113,19 @@ export const happenings: RoomDays['happenings'] = {
   'a job put on something': {
     often: 4,
     happen(db, by) {
-      const [table, id] = [by.pick(JOB_TAGGED), 1 + by.below(60)]
+      const [table, id, newId] = [by.pick(JOB_TAGGED), 1 + by.below(60), anyJob(by)]
+      // What is put on an entry is on all of its lines.
+      if (table === 'journal_lines') {
+        const jobId = jobOfEntry(db, id)
+        tagEntryToJob(db, { entryId: id, jobId: newId })
+        return () => tagEntryToJob(db, { entryId: id, jobId })
+      }
       const jobId = jobOn(db, { table, id })
-      tagToJob(db, { table, id, jobId: anyJob(by) })
+      tagToJob(db, { table, id, jobId: newId })
       return () => tagToJob(db, { table, id, jobId })
     },
     changesClosed: { wages: 'What is put on a job was for that job all along.' },
-    earns: ['No estimate', 'No invoice', 'No bill', 'No journal_line', 'No pay_run_line'],
+    earns: ['No estimate', 'No invoice', 'No bill', 'No entry', 'No pay_run_line'],
   },
 }
 
