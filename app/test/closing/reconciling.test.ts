@@ -661,9 +661,13 @@ test('what no statement shows in time is asked about, but neither a cheque nor a
   const both = [2, 3].map((id) => ({ entryIds: [id], shownIds: [] }))
   atOnce(db, explainUnshown(db, { reconciliationId: april, asked: both, is: 'right' }))
   expect(asked()).toEqual([])
-  // Nobody sends a statement of a till: what it holds is counted.
-  post(db, '2026-02-20', ['1010', '4000'], 12_000)
-  finalizeReconciliation(db, start(0, { statementDate: '2026-04-30', accountId: idOf('1010') }))
+  // Nobody sends a statement of a till: what it holds is counted, and not what a single day has brought.
+  for (const cents of [12_000, 6015, 15_000]) post(db, '2026-02-20', ['1010', '4000'], cents)
+  const till = start(21_015, { statementDate: '2026-04-30', accountId: idOf('1010') })
+  const { findings } = findDifference(db, till)
+  expect(findings.map(({ message }) => message)).toEqual(['With the 3 unticked transactions, this is out by 120.00.'])
+  correctStatement(db, { id: till, closingCents: 0 })
+  finalizeReconciliation(db, till)
   expect(asked()).toEqual([])
 })
 
