@@ -282,7 +282,7 @@ const voidedSince = (db: Books, asOf: string): number =>
     { asOf },
   ) ?? 0
 
-const NAMED_MAX = 3
+const NAMED_MAX = 10
 
 /** Whether an entry `e` belongs to an invoice, a payment or another document, in SQL, also once it was corrected. */
 const IS_OF_DOCUMENT = stemsFrom('e', ...SOURCES.filter((source) => !standsAlone({ source }) && source !== 'reversal'))
