@@ -2,14 +2,14 @@
  * Compares a clearing account with the balance that its processor reports, and lists the payouts on their way to the
  * bank.
  */
-import { today } from '../dates'
-import { wholeNumber } from '../input'
-import { accountById } from '../ledger/accounts'
-import { type Books, row } from '../ledger/books'
-import { plainMoney } from '../ledger/money'
-import { accountIfAny } from '../ledger/own-accounts'
-import { balanceThrough } from '../ledger/totals'
-import { type CardLinkRow, linkOf, listCardLinks } from './card-links'
+import { today } from '../../dates'
+import { wholeNumber } from '../../input'
+import { accountById } from '../../ledger/accounts'
+import { type Books, row } from '../../ledger/books'
+import { plainMoney } from '../../ledger/money'
+import { accountIfAny } from '../../ledger/own-accounts'
+import { balanceThrough } from '../../ledger/totals'
+import { type CardLinkRow, linkOf, listCardLinks } from './links'
 import { payoutsOnTheWay } from './payouts'
 
 export interface ClearingQuestion {

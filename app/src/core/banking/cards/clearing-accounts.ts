@@ -2,12 +2,12 @@
  * The accounts in which card payments wait, less the processor's fees, until a payout reaches the bank. Each belongs to
  * one processor for good: the balance of a shared one could be compared with neither.
  */
-import { ownValue } from '../input'
-import type { AccountRow, NewAccount } from '../ledger/accounts'
-import { type Books, row, value } from '../ledger/books'
-import { accountFor, accountIfAny, type ExpectedAccount, expectedFor, type Sought } from '../ledger/own-accounts'
-import { MADE_LATER } from '../ledger/seed-coa'
-import { isFromFeed } from './bank-rows'
+import { ownValue } from '../../input'
+import type { AccountRow, NewAccount } from '../../ledger/accounts'
+import { type Books, row, value } from '../../ledger/books'
+import { accountFor, accountIfAny, type ExpectedAccount, expectedFor, type Sought } from '../../ledger/own-accounts'
+import { MADE_LATER } from '../../ledger/seed-coa'
+import { isFromFeed } from '../bank-rows'
 
 const LABEL: Record<string, string> = {
   stripe: 'Stripe',

@@ -1,9 +1,9 @@
 /** Which card processor feeds which clearing account. */
-import { textOf } from '../input'
-import { type AccountRow, accountById, existingAccount } from '../ledger/accounts'
-import { type Books, change, insert, row, rows, transact, update, value } from '../ledger/books'
-import { accountFor } from '../ledger/own-accounts'
-import { checkMayBeFed, statusOf } from './bank-links'
+import { textOf } from '../../input'
+import { type AccountRow, accountById, existingAccount } from '../../ledger/accounts'
+import { type Books, change, insert, row, rows, transact, update, value } from '../../ledger/books'
+import { accountFor } from '../../ledger/own-accounts'
+import { checkMayBeFed, statusOf } from '../bank-links'
 import { clearingFor, ownerOf } from './clearing-accounts'
 
 export interface CardLinkRow {
