@@ -66,10 +66,13 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await sees('Customer: nothing in the list is called “Grand Peer”.')
   await fill('Customer', 'grand')
   await sees('Total 121.24')
+  // The company is called like its folder until then.
+  await fill('Your own name, for the top of your invoices', 'Bakers & Daughters')
   // A file in place of the folder keeps the PDF from being saved.
   writeFileSync(join(company, 'Invoices/2026'), '')
   await press('Control+Enter')
   await sees('Issued, but its PDF could not be saved')
+  await sees('Bakers & Daughters')
   rmSync(join(company, 'Invoices/2026'))
   await click('1001')
   await click('Save PDF')

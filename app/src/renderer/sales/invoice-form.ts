@@ -49,7 +49,7 @@ export async function invoiceForm(): Promise<void> {
   await form({
     title: 'New invoice',
     body: html`<div class="row">${typed.customerId} ${number} ${typed.issueDate} ${typed.taxRateBp}</div>
-      ${lines} ${typed.memo} ${sender?.field}`,
+      ${lines} ${typed.memo} ${sender?.fields}`,
     hint: `${CTRL}+Enter to issue`,
     also: { 'Save draft': { submit: () => write(false), done: 'Draft saved.' } },
     yes: 'Issue and save PDF',

@@ -1,23 +1,31 @@
-/** The sender's address stands on every invoice, so it is asked for once, where the first one is issued. */
-import { api, editing, type Field, mayAsk, notesField } from '../frame'
+/** The sender's name and address stand on every invoice, so they are asked for once, where the first one is issued. */
+import { api, editing, html, type Markup, mayAsk, nameCompany, notesField, read, textField } from '../frame'
 
 export interface Sender {
-  field: Field<string>
-  save(): Promise<unknown>
+  fields: Markup
+  save(): Promise<void>
 }
 
 /** Null where the company has an address, has issued an invoice without one, or has others who write it. */
 export async function senderToAsk(): Promise<Sender | null> {
   if (!mayAsk('company:rename')) return null
-  const [[issued], { address }] = await Promise.all([
+  const [[issued], { name, address }] = await Promise.all([
     api('invoices:list', { status: 'issued', limit: 1 }),
     api('company:describe'),
   ])
   if (issued || address) return null
-  const field = notesField('Your own address, for the top of your invoices')
-  const edit = editing(() => ({ address: field.value }), { address: field })
+  const typed = {
+    // Until then, the company is called like its folder.
+    name: textField('Your own name, for the top of your invoices', name),
+    address: notesField('Your own address'),
+  }
+  const edit = editing(() => read(typed), typed)
   return {
-    field,
-    save: async () => edit.isChanged && edit.save((changes) => api('company:rename', changes)),
+    fields: html`${typed.name} ${typed.address}`,
+    async save() {
+      if (!edit.isChanged) return
+      await edit.save((changes) => api('company:rename', changes))
+      nameCompany(await api('company:current'))
+    },
   }
 }
