@@ -66,7 +66,10 @@ export function findDifference(db: Books, reconciliationId: number): DifferenceR
     reconciliation.opening_cents === 0 &&
     clearedCount >= unclearedCount
   const beginning = isLeftOver && lackingBeginning(db, reconciliation, difference)
-  const found = [...explained, ...transposed(facts), ...wrongSide(facts), ...reversedSince(db, facts), ...broughtOver]
+  // Where the bank has told what balances, a pattern in the digits is chance.
+  const isTold = shown.some(({ confidence }) => confidence === 'high')
+  const byDigits = isTold ? [] : [...transposed(facts), ...wrongSide(facts)]
+  const found = [...explained, ...byDigits, ...reversedSince(db, facts), ...broughtOver]
   const findings = CONFIDENCES.flatMap((confidence) => found.filter((finding) => finding.confidence === confidence))
   const summary =
     findings[0]?.message ??
