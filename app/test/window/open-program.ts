@@ -91,8 +91,15 @@ export async function openProgram(home: string) {
     }
   }
 
-  /** Clicks a button, a menu entry or a row with exactly this text. */
-  const click = (words: string, nth?: number) => use(words, bearing, nth, (element) => element.click())
+  /** Clicks a button, a menu entry or a row with exactly this text. A list draws its rows again once it was scrolled. */
+  const click = (words: string, nth?: number) =>
+    use(words, bearing, nth, async (element) => {
+      if (!(await element.isIntersectingViewport())) {
+        await element.scrollIntoView()
+        await frame.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))))
+      }
+      await element.click()
+    })
 
   /** Presses a key, or several at once, such as "Control+J". */
   async function press(keys: string) {
