@@ -47,7 +47,9 @@ class ComboField<Value> extends Field<Value> {
     // Nobody can be asked to choose something in a field that is disabled.
     if (!this.held && (this.isOptional || this.isDisabled)) return null as Value
     if (!this.held) return this.refuse('choose one.')
-    return this.refuse(`nothing in the list is called “${this.held}”.${this.look.add ? ' Click on it to add it.' : ''}`)
+    return this.refuse(
+      `nothing in the list is called “${this.held}”.${this.look.add ? ' Click into the field to add it.' : ''}`,
+    )
   }
 
   set value(value: Value | null) {

@@ -152,8 +152,8 @@ function earlyRowsNote(early: Row[]): Markup {
   )
 }
 
-const NONE_IS_KNOWN = 'None of these are in your books yet.'
-const SOME_ARE_KNOWN = 'Where your books know the money, the row says so. The others are not in your books yet.'
+const NONE_IS_KNOWN = 'Your books seem to have none of these yet.'
+const SOME_ARE_KNOWN = 'Where your books know the money, the row says so. The others seem to be new.'
 
 /** What the books expect, so that it has to be recorded there. */
 const isToRecord = (row: Row): boolean => row.belongsTo !== null && !row.belongsTo.isInBooks && !isAsked(row)

@@ -67,7 +67,7 @@ function settlesNothing(db: Books, { amount_cents: amount }: BankRow, code: stri
   // Takings may wait to be banked, too.
   const isHeld = () => depositCheck(db, { asOf: today() }).difference >= amount
   if (![owed, owing].includes(code) && (code !== held || amount < 0 || isHeld())) return null
-  return `Posted here, this money settles nothing, and what waits for it stays open. Choose what it was for in place of the account.${code === held ? GOES_BACK : ''}`
+  return `Posted here, this money settles nothing, and what waits for it stays open. Choose what it was for in place of the account.${code === held ? ` If it was paid ahead, write an invoice for the deposit first.${GOES_BACK}` : ''}`
 }
 
 /** Asks about a payment on a link that is recorded by now, and which a file of Stripe's tells again. */
