@@ -46,6 +46,8 @@ export interface Choice<Value = string | number> {
   about?: string
   /** Words that are searched as well, but not shown. */
   alsoFoundBy?: string
+  /** Whether hardly anybody means it here. It comes after others that match as well. */
+  isSeldom?: boolean
 }
 
 export abstract class Field<Value> extends Piece {

@@ -21,7 +21,7 @@ export async function senderToAsk(): Promise<Sender | null> {
   }
   const edit = editing(() => read(typed), typed)
   return {
-    fields: html`${typed.name} ${typed.address}`,
+    fields: html`<div class="row2">${typed.name} ${typed.address}</div>`,
     async save() {
       if (!edit.isChanged) return
       await edit.save((changes) => api('company:rename', changes))
