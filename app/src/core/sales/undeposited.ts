@@ -149,7 +149,8 @@ const changedSince = (db: Books, asked: { account: number; asOf: string }): Chan
          SELECT 'payment' AS kind, p.id, number, c.name AS customer_name, d.id AS depositId, deposit_date,
            ${heldOf('p')} + ${heldOf('b')} - l.amount_cents AS amount_cents
          FROM slips d JOIN deposit_lines l ON l.deposit_id = d.id JOIN payments p ON p.id = l.payment_id
-           LEFT JOIN bounced_payments b ON b.payment_id = p.id
+           LEFT JOIN bounced_payments b ON b.payment_id = p.id AND NOT EXISTS (
+             SELECT 1 FROM journal_entries WHERE id = b.entry_id AND reverses_id = p.entry_id)
            JOIN invoices i ON i.id = p.invoice_id JOIN customers c ON c.id = i.customer_id
          WHERE ${isMended('p')}
          UNION ALL
