@@ -45,13 +45,17 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   'Travel and Meals': { also: 'petrol diesel gas fuel car van parking taxi' },
 }
 
+/** A customer's deposit does not go there, though many look for it by that word. */
+const SELDOM = ['Undeposited Funds']
+
 /** With a `way`, the accounts of money that comes in or goes out. Seldom is a cost what comes in. */
 export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<string>[] =>
   byCode(accounts).map((choice, at) => {
     const { name = '', type } = accounts[at] ?? {}
     const words = PLAIN_WORDS[name] ?? {}
     const ofWay = way ? [words[way]] : [words.in, words.out]
-    const isSeldom = (way === 'in' && type === 'expense') || (way === 'out' && type === 'revenue')
+    const isSeldom =
+      SELDOM.includes(name) || (way === 'in' && type === 'expense') || (way === 'out' && type === 'revenue')
     return { ...choice, about: words.about, alsoFoundBy: [words.also, ...ofWay].join(' '), isSeldom }
   })
 

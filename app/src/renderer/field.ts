@@ -46,7 +46,7 @@ export interface Choice<Value = string | number> {
   about?: string
   /** Words that are searched as well, but not shown. */
   alsoFoundBy?: string
-  /** Whether hardly anybody means it here. It comes after others that match as well. */
+  /** Whether hardly anybody means it here. It comes last, and is found only by how its words begin. */
   isSeldom?: boolean
 }
 
