@@ -37,6 +37,7 @@ export function applicationMenu({ command, revealCompany }: MenuActions): Menu[]
         entry('Journal Entry', 'journalEntry', 'Ctrl+J'),
         entry('Invoice', 'invoice', 'Ctrl+I'),
         entry('Bill', 'bill', 'Ctrl+B'),
+        entry('Day’s Takings', 'takings'),
         entry('Reconcile', 'reconcile', 'Ctrl+R'),
       ],
     },
