@@ -8,7 +8,7 @@ import { type BankRow, manyWait } from '../bank-rows'
 import { incomingDuplicates, type NewRow, waitingDuplicates } from '../duplicates/duplicates'
 import { type Counterpart, giveBack } from '../matching/counterparts'
 import { isNamed, MAY_BE, oddsOf } from '../matching/judge'
-import { type Movement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
+import { type Movement, type ReadMovement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
 import { readTexts, UNREAD } from '../matching/texts'
 import { inBooks } from './booked'
@@ -19,7 +19,7 @@ import { perhapsOpening, rowsBeforeOpening } from './opening-balance'
 
 export interface Weighed {
   /** The row, with what its text was found to say. */
-  row: Movement & Required<Pick<Movement, 'text'>>
+  row: ReadMovement
   belongsTo: Belonging | undefined
   /** The thing of the books that the row belongs to. */
   found: Counterpart | undefined

@@ -6,8 +6,7 @@ import { addDays, monthEnd } from '../../dates'
 import { type Books, rows } from '../../ledger/books'
 import { openedOn } from '../../ledger/opening-balances'
 import { isReversed } from '../../ledger/replacements'
-import type { BankRow } from '../bank-rows'
-import { DAYS_APART } from '../matching/movements'
+import { DAYS_APART, type Movement } from '../matching/movements'
 
 /** What the account held when its books began. */
 export interface Opening {
@@ -44,9 +43,9 @@ const SAYS_OPENING = /open|balance|begin|start|brought|carried/i
 const isMonthly = ({ until }: Opening): boolean => until === monthEnd(until.slice(0, 7))
 
 /** What may be an opening balance by its day or by its words, and contains a row then. */
-export const perhapsOpening = (db: Books, { account_id, txn_date }: BankRow): Required<Opening> | undefined =>
-  typedFirst(db, account_id).find(
-    (opening) => opening.until >= txn_date && (isMonthly(opening) || SAYS_OPENING.test(opening.typed.memo)),
+export const perhapsOpening = (db: Books, { accountId, date }: Movement): Required<Opening> | undefined =>
+  typedFirst(db, accountId).find(
+    (opening) => opening.until >= date && (isMonthly(opening) || SAYS_OPENING.test(opening.typed.memo)),
   )
 
 /**

@@ -28,6 +28,11 @@ export interface Movement {
   text?: Text
 }
 
+/** A movement whose text was read. */
+export interface ReadMovement extends Movement {
+  text: Text
+}
+
 /** A day as a number, so that many are soon compared. */
 export const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
 
