@@ -99,7 +99,7 @@ export const shownAs = (db: Books, moved: Omit<MovedSums, 'owedSince'>): number[
 ]
 
 /** Only what was owed may have been paid long before. Rent, for example, comes again. */
-export const paidSince = ({ date, owedSince }: Pick<MovedSums, 'date' | 'owedSince'>): string =>
+const paidSince = ({ date, owedSince }: Pick<MovedSums, 'date' | 'owedSince'>): string =>
   owedSince ? addDays(owedSince, -DAYS_AHEAD) : addDays(date, -DAYS_APART)
 
 /** The parts in which a pay run may be paid: one for each person, for example, or what its provider seems to have taken. */
