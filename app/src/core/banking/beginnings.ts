@@ -6,7 +6,7 @@ import { getLockDate } from '../ledger/open-period'
 import { openedOn } from '../ledger/opening-balances'
 import { isReversed } from '../ledger/replacements'
 import { isMatchedOn } from './bank-rows'
-import { CHEQUE_DAYS, MONTH_DAYS } from './matching/judge'
+import { CASHED_DAYS, CHEQUE_DAYS, MONTH_DAYS, SHOWN_DAYS } from './matching/judge'
 
 /** What a statement says that an account had at the end of the day before its first movement. */
 export interface ToldBeginning {
@@ -149,11 +149,9 @@ const isTooLate = (db: Books, accountId: number, day: string): boolean =>
   day > addDays(getLockDate(db) ?? '', 1) &&
   value(db, 'SELECT 1 FROM bank_rows WHERE account_id = ? AND txn_date < ?', accountId, day) !== null
 
-/**
- * SQL for whether a payment may still have been under way to the bank on a day: a customer's for some days, and a check
- * for a month.
- */
-const isUnderWay = (day: string): string => `(JULIANDAY(${day}) - JULIANDAY(dated) < IIF(cents > 0, 10, 30))`
+/** SQL for whether a payment may still have been under way to the bank on a day. */
+const isUnderWay = (day: string): string =>
+  `(JULIANDAY(${day}) - JULIANDAY(dated) < IIF(cents > 0, ${SHOWN_DAYS}, ${CASHED_DAYS}))`
 
 /**
  * What the books have of the money that was at the bank by then, from payments. What the bank has told only later, or
