@@ -1,8 +1,9 @@
 /** Recognises the rows of feeds and of OFX files, in which the bank gives each transaction a number. */
-import { addDays, daysBetween } from '../../dates'
+import { addDays } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { isFromFeed } from '../bank-rows'
+import { daysApart } from '../matching/movements'
 import { type HashedRow, type IdentifiedRow, rowHash, withOccurrences } from './row-hashes'
 
 /** A transaction may settle this many days after the bank first reported it. */
@@ -75,4 +76,4 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
 }
 
 const isSame = (one: Pick<StatementRow, 'date' | 'amount'>, other: Pick<StatementRow, 'date' | 'amount'>): boolean =>
-  one.amount === other.amount && Math.abs(daysBetween(one.date, other.date) ?? 0) <= SETTLING_DAYS
+  one.amount === other.amount && daysApart(one.date, other.date) <= SETTLING_DAYS

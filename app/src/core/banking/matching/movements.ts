@@ -36,6 +36,8 @@ export interface ReadMovement extends Movement {
 /** A day as a number, so that many are soon compared. */
 export const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
 
+export const daysApart = (one: string, other: string): number => Math.abs(dayNumber(one) - dayNumber(other))
+
 /** The first and the last day of some movements, with as many more before and after them as are given. */
 export function daysAround(
   movements: { date: string }[],
