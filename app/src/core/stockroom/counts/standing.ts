@@ -14,7 +14,7 @@ export const leftOfCount = (m: string, what: 'qty_milli' | 'value_cents'): strin
  * Whether a movement `m` is what a count has found, in SQL. One that agreed with the books has a movement of 0. What goods
  * cost later is no count.
  */
-const isOfCount = (m: string): string => `(
+export const isOfCount = (m: string): string => `(
   ${m}.kind IN ('adjust', 'receipt') AND (${m}.qty_milli <> 0 OR ${m}.counts_all = 1) AND ${m}.is_transfer IS NOT 1
   AND COALESCE(${m}.bill_id, ${m}.invoice_id, ${m}.build_id, ${m}.takes_back) IS NULL)`
 
