@@ -149,8 +149,17 @@ test('a job made what it invoiced, less the wages, the bills and the other costs
 
   tagEntryToJob(db, { entryId: reverseEntry(db, spent), jobId })
   expect(jobProfit(db, { jobId }).other).toBe(0)
-  tagEntryToJob(db, { entryId: reverseEntry(db, spend(500)), jobId })
+  const reversal = reverseEntry(db, spend(500))
+  tagEntryToJob(db, { entryId: reversal, jobId })
   expect(jobProfit(db, { jobId }).other).toBe(0)
+  // It was right after all, and so it counts for no job again.
+  const restored = reverseEntry(db, reversal)
+  tagEntryToJob(db, { entryId: restored, jobId: null })
+  expect(jobProfit(db, { jobId }).other).toBe(0)
+  tagEntryToJob(db, { entryId: reversal, jobId: null })
+  tagEntryToJob(db, { entryId: restored, jobId })
+  expect(jobProfit(db, { jobId }).other).toBe(500)
+  tagEntryToJob(db, { entryId: restored, jobId: null })
   tag('invoices', 1, null)
   expect(jobProfit(db, { jobId })).toMatchObject({ margin: -51_650, marginPct: null })
 })

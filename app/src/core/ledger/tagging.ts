@@ -113,6 +113,17 @@ export function tagEntryToClass(db: Books, { classId, ...entry }: EntryTag): num
   return tagLines(db, entry, 'class_id', classId ?? null)
 }
 
+/** How often an entry reverses another: it may be the reversal of a reversal. */
+const reversalsBehind = (db: Books, entryId: number): number =>
+  value(
+    db,
+    `WITH RECURSIVE behind (id) AS (
+       SELECT reverses_id FROM journal_entries WHERE id = ?
+       UNION ALL SELECT reverses_id FROM behind JOIN journal_entries e ON e.id = behind.id)
+     SELECT COUNT(id) FROM behind`,
+    entryId,
+  ) ?? 0
+
 /**
  * Writes a tag on lines of the journal, whatever they carried, and tells how many those are. The entry that reverses
  * them, or that they reverse, gets it too, so that what was taken back comes to nothing in every job and class.
@@ -123,7 +134,7 @@ export function tagLines(
   tag: 'class_id' | 'job_id',
   tagId: number | null,
 ): number {
-  const { reversed_by, reverses_id, replaces } = existingEntry(db, entryId)
+  const { reversed_by, reverses_id } = existingEntry(db, entryId)
   const write = (id: number) =>
     change(
       db,
@@ -134,8 +145,8 @@ export function tagLines(
       typesAsJson(onlyAccountTypes),
     )
   return transact(db, () => {
-    // What brings an entry back counts again, and not against the reversal.
-    const other = reversed_by ?? (replaces === null ? reverses_id : null)
+    // What takes back a reversal counts again, together with its own reversal.
+    const other = reversalsBehind(db, entryId) % 2 ? reverses_id : reversed_by
     if (other !== null) write(other)
     return write(entryId)
   })
