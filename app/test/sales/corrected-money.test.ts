@@ -194,6 +194,14 @@ test.each<[string, () => void]>([
   }
 })
 
+test('a slip whose entry went to a later day leaves the bank no earlier than that', () => {
+  createDeposit(db, { date: '2026-11-01', paymentIds: [pay(100_000, '1100')] })
+  correct('deposits', 1, { date: '2026-11-10', reverseOn: '2026-11-03' })
+  expect(() => voidDeposit(db, 1, { date: '2026-11-05', reason: 'Chance' })).toThrow('This is dated 2026-11-10')
+  voidDeposit(db, 1, { reason: 'Chance' })
+  expect(['2026-11-05', END].map((asOf) => ledgerOf(db, '1000', asOf))).toEqual([0, 0])
+})
+
 test('a payment that came back twice is not named as why undeposited funds disagree', () => {
   createDeposit(db, { date: '2026-11-01', paymentIds: [pay(100_000, '1100')] })
   correct('payments', 1, { date: '2026-11-10', to: { 1100: '1000' } })

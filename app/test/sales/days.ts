@@ -221,7 +221,7 @@ export const happenings: RoomDays['happenings'] = {
     often: 1,
     happen(db, by) {
       const id = anyId(db, by, 'deposits', 'posted')
-      const date = laterOf(by.day(), getDeposit(db, id)?.deposit_date ?? '')
+      const date = laterOf(by.day(), getDeposit(db, id)?.posted_on ?? '')
       voidDeposit(db, id, { date, reason: 'Chance' })
     },
     earns: ['No deposit 0', ...VOIDING],

@@ -187,7 +187,7 @@ export function voidDeposit(db: Books, id: number, { date, reason }: VoidOptions
   const why = textFrom(reason, 'Say why this deposit is being voided.')
 
   const voiding = {
-    date: voidingDay(deposit.deposit_date, date, deposit.deposit_date),
+    date: voidingDay(deposit.posted_on, date, deposit.posted_on),
     memo: `Deposit of ${plainMoney(deposit.total)} voided: ${why}`,
   }
   return transact(db, () => {
