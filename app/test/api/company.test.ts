@@ -175,6 +175,8 @@ test("every client's copy of a year comes under one name, and none opens another
     db.close()
   }
   const openOf = (copy: string) => api.call('company:open', { copy })
+  // Other folders lie there too.
+  mkdirSync(join(inbox, 'Photos'))
 
   arrive('Bakery')
   const bakery = await api.call('company:open')

@@ -113,8 +113,9 @@ test('an accountant adjusts and rolls last year while the owner goes on, and it 
   const { entries } = await ask('accountant:import', { payload })
   expect(await Promise.all(entries.map(({ id }) => ask('entries:get', { id })))).toMatchObject([
     { source: 'accountant', reverses_id: null, memo: '6850 "é" 1510' },
-    { source: 'accountant', reverses_id: entries[0]?.id },
-    { source: 'accountant', reverses_id: rent },
+    // The owner has gone on, so the entry has another number here than in the copy.
+    { reverses_id: entries[0]?.id, memo: `Reversal of entry ${entries[0]?.id}: 6850 "é" 1510` },
+    { source: 'accountant', reverses_id: rent, memo: expect.stringContaining(`Reversal of entry ${rent}: `) },
     { source: 'year_end', reverses_id: null },
   ])
   expect(await ask('close:yearStatus', { year: 2025 })).toMatchObject({ closedEntryId: entries[3]?.id })

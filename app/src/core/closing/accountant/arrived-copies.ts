@@ -45,7 +45,8 @@ export function copiesAtWork(folder: string): ArrivedCopy[] {
   return entriesOf(folder).flatMap((name) => {
     const home = join(folder, name)
     const isHere = kindOf(folder, name)?.isDirectory() && isInside(folder, home)
-    const copy = isHere && copyIn(join(home, COMPANY_FILE), `${name}.orvane`)
+    const file = join(home, COMPANY_FILE)
+    const copy = isHere && existsSync(file) && copyIn(file, `${name}.orvane`)
     return copy ? { home, ...copy } : []
   })
 }

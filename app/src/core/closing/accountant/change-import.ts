@@ -64,7 +64,8 @@ interface Posted {
 function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   const posted = new Map<number, Posted>()
   for (const [place, entry] of incoming) {
-    const { copyId, date, memo, lines, reverses, replaces } = entry
+    const { copyId, date, lines, reverses, replaces } = entry
+    const memo = memoHere(entry.memo, posted)
     const id = postEntry(
       db,
       { date, memo, lines: lines.map((line) => lineHere(db, line)) },
@@ -84,6 +85,12 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   )
   return [...posted.values()]
 }
+
+/** A memo such as "Reversal of entry 217: Rent", with the number that the entry has here. */
+const memoHere = (memo: string, posted: ReadonlyMap<number, Posted>): string =>
+  memo.replace(/(?<=^(Reversal|Correction) of entry )\d+/, (number) =>
+    String([...posted.values()].find(({ copyId }) => copyId === Number(number))?.id ?? number),
+  )
 
 /**
  * The line as these books post it, with the class of the same code if there is one. Nothing else that may stand in the
