@@ -671,6 +671,18 @@ test('what no statement shows in time is asked about, but neither a cheque nor a
   expect(asked()).toEqual([])
 })
 
+test('takings that are in a till twice are found before equal ones of other days', () => {
+  startWith([], [['2026-03-02', 'FEE', -100]])
+  for (const day of ['17', '20', '20', '23']) post(db, `2026-02-${day}`, ['1010', '4000'], 2500)
+  const till = start(7500, { statementDate: '2026-02-28', accountId: idOf('1010') })
+  tick(till, 0, 1, 2, 3)
+  const [first, , third] = findDifference(db, till).findings
+  expect([first, third]).toMatchObject([
+    { message: expect.stringContaining('2026-02-20'), fix: expect.stringContaining('Count once more.') },
+    { message: expect.stringContaining('2026-02-17') },
+  ])
+})
+
 test.each([
   ['a transfer', '1000', bouncePayment],
   ['a cheque on a slip', '1100', bouncePayment],
