@@ -61,8 +61,11 @@ showVendorCredit.comesTo = 'vcredits:get' as const
 
 const creditNow = async (id: number) => existing(await api('vcredits:get', { id }), 'credit')
 
-async function againstBillForm({ id, vendor_id, vendor_name }: VendorCreditView): Promise<void> {
+type Giver = Pick<VendorCreditView, 'id' | 'vendor_id' | 'vendor_name'>
+
+export async function againstBillForm({ id, vendor_id, vendor_name }: Giver, documentId?: number): Promise<void> {
   await setAgainstForm({
+    documentId,
     title: 'Set the credit against a bill',
     caption: 'Bill',
     async ask() {

@@ -6,8 +6,11 @@ import { type Refund, takeBackRefund } from '../trade/taking-back'
 
 const creditNow = async (id: number) => existing(await api('credits:get', { id }), 'credit note')
 
-export async function applyForm({ id, number, customer_id, customer_name }: CreditMemoView): Promise<void> {
+type Owner = Pick<CreditMemoView, 'id' | 'number' | 'customer_id' | 'customer_name'>
+
+export async function applyForm({ id, number, customer_id, customer_name }: Owner, documentId?: number): Promise<void> {
   await setAgainstForm({
+    documentId,
     title: `Set ${number} against an invoice`,
     caption: 'Invoice',
     async ask() {

@@ -33,6 +33,8 @@ interface Against {
   title: string
   /** The kind of document. */
   caption: 'Invoice' | 'Bill'
+  /** The one that is proposed; the first if left out. */
+  documentId?: number
   /** Loads what is left on the credit, and the unpaid documents. */
   ask(): Promise<{ remaining: number; owing: Owing[] }>
   /** Shown instead of the form when no document is unpaid. */
@@ -62,7 +64,7 @@ export async function setAgainstForm({ title, caption, ask, ...asked }: Against)
       return `${words} · ${money(owedOn(id))} outstanding`
     },
   }))
-  const documentId = selectField(caption, choices).whenChanged(() => {
+  const documentId = selectField(caption, choices, asked.documentId).whenChanged(() => {
     typed.amount.value = usable()
   })
   const usable = (shown = credit.shown) => Math.min(owedOn(documentId.value, shown), shown.remaining)

@@ -109,6 +109,20 @@ export const creditRows = (
       </tr>`,
   )
 
+/** Names credit of the same customer or vendor that is still to be used, so that nobody pays what it settles. */
+export const unusedCredit = <Credit extends { totals: { remaining: number } }>(
+  documentId: number,
+  credits: Credit[] | null | undefined,
+  nameOf: (credit: Credit) => string,
+  setAgainst: Dialog<[credit: Credit, documentId: number]>,
+): Markup[] =>
+  (credits ?? []).map((credit) =>
+    note(
+      html`<b>${nameOf(credit)} has ${money(credit.totals.remaining)} left.</b> It can settle this.
+        ${button('Set it against this', opens(setAgainst, credit, documentId), 'sm')}`,
+    ),
+  )
+
 /** Explains that credit has to be taken off before the document is voided. On a void document it would be lost. */
 export function creditNote(
   { status, totals, credits }: Settled & { credits: AppliedCredit[] },
