@@ -66,7 +66,9 @@ export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): st
   const usual = way === 'in' ? 'sales' : 'costOfSales'
   if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
   const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
-  const first =
-    way === 'in' ? 'If they have paid ahead, write the invoice' : 'If a customer gets money back, write a credit note'
-  return `Nothing matches. ${what} is ${plainName(usual)}. ${first} first. Empty the field to see all accounts, or add one under Chart of accounts.`
+  const others =
+    way === 'in'
+      ? 'If they have paid ahead, write the invoice first. What a vendor gives back lowers the cost that it was.'
+      : 'If a customer gets money back, write a credit note first.'
+  return `Nothing matches. ${what} is ${plainName(usual)}. ${others} Empty the field to see all accounts, or add one under Chart of accounts.`
 }
