@@ -405,8 +405,11 @@ test('deposits follow the accountant to another bank, and the review names what 
       { message: 'The payment on invoice 1001 went to the bank with the deposit of 2025-12-06.' },
     ],
   })
-  await ask('accountant:import', { payload })
+  const { entries } = await ask('accountant:import', { payload })
   expect(await balances()).toEqual([0, 50_000, 0])
+  // So nobody reverses them apart from the deposit and the invoice.
+  const brought = await Promise.all(entries.map(({ id }) => ask('entries:get', { id })))
+  expect(brought.map((entry) => entry?.source)).toEqual(['accountant', 'deposit', 'accountant', 'invoice'])
 })
 
 test('an entry that owner and accountant have both reversed is reversed only once, and the rest comes in with its classes', async () => {
