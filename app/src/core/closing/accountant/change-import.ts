@@ -1,5 +1,6 @@
 /** Imports the entries of an accountant's copy into the owner's books, all together and in their original order. */
 import { sentenceOf } from '../../failures'
+import { textOf } from '../../input'
 import { type Books, setMeta, transact, value } from '../../ledger/books'
 import { classByCode } from '../../ledger/classes'
 import { type LineRequest, postEntry } from '../../ledger/journal'
@@ -66,7 +67,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   const posted = new Map<number, Posted>()
   for (const [place, entry] of incoming) {
     const { copyId, date, lines, reverses, replaces } = entry
-    const memo = memoHere(entry.memo, posted)
+    const memo = memoHere(textOf(entry.memo), posted)
     const replacesId = entryNamed(db, replaces, posted)
     const id = postEntry(
       db,
