@@ -156,6 +156,8 @@ test.each<[string, Partial<VendorCreditRefund>]>([
   ['No account for the account the money lands in. Looked for 9999.', { toAccountCode: '9999' }],
   // The credit would be used up, although no money has come back.
   ['Money cannot land in 2000: that account holds what is still owed to vendors', { toAccountCode: '2000' }],
+  // And here no invoice would say who owes it.
+  ['Money cannot land in 1200: that account holds what customers still owe', { toAccountCode: '1200' }],
 ])('a refund is refused with "%s"', (sentence, input) => {
   const id = credit()
   expect(() => refundVendorCredit(db, { creditId: id, amount: 100, date, ...input })).toThrow(sentence)

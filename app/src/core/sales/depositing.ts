@@ -6,6 +6,7 @@ import { type Books, change, insert, transact, update, value } from '../ledger/b
 import { debitOf, postEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { accountFor, accountIfAny } from '../ledger/own-accounts'
+import { checkNotOwed } from '../trade/accounts'
 import { insertLines } from '../trade/lines'
 import { type VoidOptions, voidDocument, voidingDay } from '../trade/voiding'
 import { forgetBounces } from './bounced'
@@ -117,11 +118,9 @@ const countOf = (lines: SlipLine[]): string => counted(lines.filter(({ payment_i
 
 function bankOf(db: Books, { bankCode }: DepositInput): AccountRow {
   const bank = accountFor(db, 'bank', bankCode)
-  const { id, code, type } = bank
+  const { code, type } = bank
   if (type !== 'asset') throw new Error(`A deposit has to go into an asset account, but ${code} is ${type}`)
-  if (id === accountIfAny(db, 'receivables')?.id) {
-    throw new Error(`Money cannot land in ${code}: that account holds what customers still owe`)
-  }
+  checkNotOwed(db, bank, 'land in')
   if (bank.archived_at) throw new ArchivedAccount(bank, `Account ${code} is archived`)
   return bank
 }

@@ -63,7 +63,7 @@ function entryLines(db: Books, { postings, settings }: PayRunView, payFromCode?:
   const bank = payFromCode
     ? pickAccount(db, [payFromCode], 'the account the money leaves')
     : postingAccount(db, 'payFromCode', settings)
-  checkPaysOut(bank)
+  checkPaysOut(db, bank)
   return postings
     .map(({ account, cents }) => {
       if (typeof account === 'object') return { accountId: account.id, cents }
