@@ -6,7 +6,7 @@ import { classByCode } from '../../ledger/classes'
 import { type LineRequest, postEntry } from '../../ledger/journal'
 import { getLockDate, setLockDate, unlockThrough } from '../../ledger/open-period'
 import { followMending } from '../../ledger/replacements'
-import type { Source } from '../../ledger/sources'
+import { type Source, standsAlone } from '../../ledger/sources'
 import { type CopyOut, copyOut, type LastImport } from './accountants-copy'
 import { closesYear, type IncomingEntries } from './change-entries'
 import type { ChangedLine, EntryReference, SentChanges } from './change-file'
@@ -73,7 +73,7 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
       db,
       { date, memo, lines: lines.map((line) => lineHere(db, line)) },
       {
-        source: closesYear(db, entry) ? 'year_end' : (!reverses && sourceOf(db, replacesId)) || 'accountant',
+        source: closesYear(db, entry) ? 'year_end' : (!reverses && documentSource(db, replacesId)) || 'accountant',
         reversesId: entryNamed(db, reverses, posted),
         replaces: replacesId,
         // The owner may have archived an account since the copy was made.
@@ -89,12 +89,11 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   return [...posted.values()]
 }
 
-/**
- * The source of an entry that was corrected, which its correction keeps: that of a bill still belongs to the bill. An altered
- * file could name the closing of a year, which no report counts as income.
- */
-const sourceOf = (db: Books, id = 0): Source | null =>
-  value(db, "SELECT source FROM journal_entries WHERE id = ? AND source <> 'year_end'", id)
+/** The source of a document's entry. What has corrected that still belongs to the document. */
+function documentSource(db: Books, id = 0): Source | null {
+  const source = value<Source>(db, 'SELECT source FROM journal_entries WHERE id = ?', id)
+  return source && !standsAlone({ source }) ? source : null
+}
 
 /** A memo such as "Reversal of entry 217: Rent", with the number that the entry has here. */
 const memoHere = (memo: string, posted: ReadonlyMap<number, Posted>): string =>
