@@ -7,9 +7,11 @@ import { wordsIn } from '../../src/core/banking/matching/words'
 import { addDays, daysBetween } from '../../src/core/dates'
 import { type Chance, chance } from '../chance'
 
+type Told = Movement & { id: number }
+
 const dayOf = (n: number): string => addDays('2026-03-01', n)
 
-const moved = (id: number, day: number, description: string, amount = 100): Movement => ({
+const moved = (id: number, day: number, description: string, amount = 100): Told => ({
   id,
   accountId: 1,
   accountType: 'asset',
@@ -32,7 +34,7 @@ const oddsOf: Odds<Movement, Counterpart> = (thing, { description, date }) => {
 }
 
 /** Goes through all pairs, the likeliest first. */
-function pairedPlainly(movements: Movement[], things: Counterpart[]): [number | undefined, number][] {
+function pairedPlainly(movements: Told[], things: Counterpart[]): [number, number][] {
   const pairs = movements
     .flatMap((movement) => things.map((thing) => ({ movement, thing, odds: oddsOf(thing, movement) })))
     .filter(({ movement, thing, odds }) => odds > 0 && movement.amount === thing.amount)

@@ -10,8 +10,6 @@ export const DAYS_APART = 3
 
 /** A movement of an account, as a statement or a feed tells it. */
 export interface Movement {
-  /** The id of its bank row, once it has been imported. */
-  id?: number
   accountId: number
   accountType: AccountType
   date: string

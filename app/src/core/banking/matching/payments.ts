@@ -89,7 +89,8 @@ export interface Payment extends Counterpart {
 
 export function paymentsOf(db: Books, moved: Moved): Payment[] {
   const entry = asThing(moved)
-  const since = paidSince({ ...moved, ...entry })
+  // Only what was owed may have been paid long before. Rent, for example, comes again.
+  const since = entry.owedSince ? addDays(entry.owedSince, -DAYS_AHEAD) : addDays(moved.date, -DAYS_APART)
   return shownAs(db, moved).map((amount) => ({ ...entry, of: moved, amount, since }))
 }
 
@@ -97,10 +98,6 @@ export function paymentsOf(db: Books, moved: Moved): Payment[] {
 export const shownAs = (db: Books, moved: Omit<MovedSums, 'owedSince'>): number[] => [
   ...new Set([moved.amount, ...(JSON.parse(moved.amounts) as number[]), ...wagesIn(db, moved)]),
 ]
-
-/** Only what was owed may have been paid long before. Rent, for example, comes again. */
-const paidSince = ({ date, owedSince }: Pick<MovedSums, 'date' | 'owedSince'>): string =>
-  owedSince ? addDays(owedSince, -DAYS_AHEAD) : addDays(date, -DAYS_APART)
 
 /** The parts in which a pay run may be paid: one for each person, for example, or what its provider seems to have taken. */
 function wagesIn(db: Books, { id, date, accountId, amount, source }: Omit<MovedSums, 'owedSince'>): number[] {
