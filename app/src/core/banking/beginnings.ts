@@ -6,7 +6,7 @@ import { getLockDate } from '../ledger/open-period'
 import { openedOn } from '../ledger/opening-balances'
 import { isReversed } from '../ledger/replacements'
 import { isMatchedOn } from './bank-rows'
-import { CASHED_DAYS, CHEQUE_DAYS, MONTH_DAYS, SHOWN_DAYS } from './matching/judge'
+import { CASHED_DAYS, CHEQUE_DAYS, MONTH_DAYS, SHOWN_DAYS } from './matching/days'
 
 /** What a statement says that an account had at the end of the day before its first movement. */
 export interface ToldBeginning {

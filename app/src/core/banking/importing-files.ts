@@ -13,7 +13,7 @@ import { OFX_DAY } from './bank-rows'
 import { isBeginningOpen } from './beginnings'
 import { identified, shaOfHeadings } from './duplicates/duplicates'
 import { commitImport, type ImportPlan, type ImportResult, isUpToDate, planImport, previewImport } from './importing'
-import { daysAround } from './matching/movements'
+import { daysAround } from './matching/days'
 
 /** How to read a file, and the account that it is a statement of. */
 export interface StatementReading extends Confirmed {

@@ -11,7 +11,7 @@ import { entriesWith } from './belonging/belonging'
 import { clearingFor, TERMINALS } from './cards/clearing-accounts'
 import { payoutTeller } from './cards/takings'
 import { type IdentifiedRow, identified } from './duplicates/duplicates'
-import { daysAround } from './matching/movements'
+import { daysAround } from './matching/days'
 import { saidOf } from './matching/said'
 
 /** What an import would do. Writes nothing. */

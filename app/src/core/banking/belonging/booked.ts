@@ -7,9 +7,9 @@ import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { isMatched } from '../bank-rows'
 import type { Counterpart } from '../matching/counterparts'
+import { CASHED_DAYS, CHEQUE_DAYS, DAYS_TO_RECORD, daysAround } from '../matching/days'
 import { asThing, BOOKED, type Booked, isStanding, leftOf } from '../matching/entries'
-import { CASHED_DAYS, CHEQUE_DAYS, DAYS_TO_RECORD } from '../matching/judge'
-import { daysAround, type Movement } from '../matching/movements'
+import type { Movement } from '../matching/movements'
 import { paidWages } from './wages'
 
 /**

@@ -6,7 +6,8 @@ import { addDays, monthEnd } from '../../dates'
 import { type Books, rows } from '../../ledger/books'
 import { openedOn } from '../../ledger/opening-balances'
 import { isReversed } from '../../ledger/replacements'
-import { DAYS_APART, type Movement } from '../matching/movements'
+import { DAYS_APART } from '../matching/days'
+import type { Movement } from '../matching/movements'
 
 /** What the account held when its books began. */
 export interface Opening {

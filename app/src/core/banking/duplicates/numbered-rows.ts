@@ -3,7 +3,7 @@ import { addDays } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { isFromFeed } from '../bank-rows'
-import { daysApart } from '../matching/movements'
+import { daysApart } from '../matching/days'
 import { type HashedRow, hashOfNumber, type IdentifiedRow, withOccurrences } from './row-hashes'
 
 /** A transaction may settle this many days after the bank first reported it. */

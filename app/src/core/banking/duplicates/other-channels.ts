@@ -7,16 +7,8 @@ import type { Books } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { amountNow, isCorrected } from '../bank-rows'
 import { namesIn, signsOf } from '../matching/counterparts'
-import {
-  DAYS_APART,
-  daysApart,
-  daysAround,
-  type Movement,
-  newestChannel,
-  shareChannel,
-  type ToldRow,
-  toldRows,
-} from '../matching/movements'
+import { DAYS_APART, daysApart, daysAround } from '../matching/days'
+import { type Movement, newestChannel, shareChannel, type ToldRow, toldRows } from '../matching/movements'
 import { leftAmong, pairUp } from '../matching/pairing'
 import { wordsIn } from '../matching/words'
 import { repeatedBy } from './repeated-days'

@@ -6,7 +6,7 @@ import { addDays } from '../../dates'
 import { type Books, row, rows } from '../../ledger/books'
 import { LAST_DATE } from '../../ledger/ranges'
 import { isToldBy } from '../bank-rows'
-import { DAYS_APART } from '../matching/movements'
+import { DAYS_APART } from '../matching/days'
 
 /** Whether a connection may have told again what an earlier one had told of a day. */
 export function repeatedBy(db: Books, accountId: number, connection: string): (day: string) => boolean {

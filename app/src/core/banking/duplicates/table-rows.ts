@@ -8,7 +8,7 @@ import { type Books, rows } from '../../ledger/books'
 import { remembering } from '../../remembering'
 import type { RowInTable, StatementRow } from '../../statements/rows'
 import { isFromFeed, isFromOfx } from '../bank-rows'
-import { daysAround } from '../matching/movements'
+import { daysAround } from '../matching/days'
 import { plain, readSaid, saidOf } from '../matching/said'
 import { type IdentifiedRow, withOccurrences } from './row-hashes'
 

@@ -1,12 +1,8 @@
 /** The movements of an account, as the bank has told of them. */
-import { addDays, compareDates } from '../../dates'
 import type { AccountType } from '../../ledger/accounts'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
 import { isFromFeed, isFromOfx } from '../bank-rows'
 import type { Text } from './texts'
-
-/** How many days the dates of one movement may differ, between the bank and the books or between two files. */
-export const DAYS_APART = 3
 
 /** A movement of an account, as a statement or a feed tells it. */
 export interface Movement {
@@ -29,22 +25,6 @@ export interface Movement {
 /** A movement whose text was read. */
 export interface ReadMovement extends Movement {
   text: Text
-}
-
-/** A day as a number, so that many are soon compared. */
-export const dayNumber = (date: string): number => Math.round(Date.parse(date) / 86_400_000) || 0
-
-export const daysApart = (one: string, other: string): number => Math.abs(dayNumber(one) - dayNumber(other))
-
-/** The first and the last day of some movements, with as many more before and after them as are given. */
-export function daysAround(
-  movements: { date: string }[],
-  before = 0,
-  after = before,
-): Record<'first' | 'last', string> {
-  const inOrder = movements.map(({ date }) => date).sort(compareDates)
-  const [first = '', last = ''] = [inOrder[0], inOrder.at(-1)]
-  return { first: addDays(first, -before), last: addDays(last, after) }
 }
 
 /** A movement that has come in. */

@@ -6,9 +6,9 @@ import { paidOutNear } from '../../payroll/pay/paid-out'
 import { holdsMoney, tellsOf } from '../bank-rows'
 import { collectedFor } from './adding-up'
 import type { Counterpart } from './counterparts'
+import { DAYS_AHEAD, DAYS_APART, daysAround } from './days'
 import { asThing, BOOKED, type Booked, isStanding, owedSince } from './entries'
-import { DAYS_AHEAD } from './judge'
-import { DAYS_APART, daysAround, type Movement } from './movements'
+import type { Movement } from './movements'
 
 /** All that an entry has moved on one account. The memos of its lines are the reference. */
 export interface Moved extends Movement, Booked {

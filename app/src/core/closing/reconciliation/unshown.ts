@@ -4,9 +4,8 @@
  */
 import { isCounted } from '../../banking/bank-rows'
 import { paidOutTo, payoutTeller } from '../../banking/cards/takings'
+import { CASHED_DAYS, CHEQUE_DAYS, DAYS_APART, daysAround, SHOWN_DAYS } from '../../banking/matching/days'
 import { tickedBy } from '../../banking/matching/entries'
-import { CASHED_DAYS, CHEQUE_DAYS, SHOWN_DAYS } from '../../banking/matching/judge'
-import { DAYS_APART, daysAround } from '../../banking/matching/movements'
 import { type Moved, movedBy, type Recorded, recorded } from '../../banking/matching/payments'
 import type { Till } from '../../banking/tills'
 import { addDays, compareDates } from '../../dates'

@@ -1,6 +1,6 @@
 /** Turns a deposit from an IIF file into a deposit here, if it contains payments that wait to be banked. */
 import { slipOf } from '../../banking/matching/adding-up'
-import { DAYS_APART } from '../../banking/matching/movements'
+import { DAYS_APART } from '../../banking/matching/days'
 import { addDays } from '../../dates'
 import { groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
