@@ -50,8 +50,11 @@ const OF_ENTRIES =
 const OF_PERIOD = `accounts a CROSS JOIN journal_lines l ON l.account_id = a.id AND l.dated BETWEEN @from AND @to
   CROSS JOIN journal_entries e ON e.id = l.entry_id`
 
-/** As much of `Moved` as tells in which sums the bank may show it, and since when. Of thousands, that is read first. */
-export interface MovedSums extends Pick<Moved, 'id' | 'accountId' | 'date' | 'source' | 'amount' | 'amounts'> {
+/** As much of `Moved` as tells in which sums the bank may show it. */
+type Sums = Pick<Moved, 'id' | 'accountId' | 'date' | 'source' | 'amount' | 'amounts'>
+
+/** The same, and since when it may. Of thousands, that is read first. */
+export interface MovedSums extends Sums {
   /** The date of what it has settled; null for other entries. */
   owedSince: string | null
 }
@@ -95,12 +98,12 @@ export function paymentsOf(db: Books, moved: Moved): Payment[] {
 }
 
 /** The sums in which the bank may show it: all that was moved, each line, or each part of a pay run. */
-export const shownAs = (db: Books, moved: Omit<MovedSums, 'owedSince'>): number[] => [
+export const shownAs = (db: Books, moved: Sums): number[] => [
   ...new Set([moved.amount, ...(JSON.parse(moved.amounts) as number[]), ...wagesIn(db, moved)]),
 ]
 
 /** The parts in which a pay run may be paid: one for each person, for example, or what its provider seems to have taken. */
-function wagesIn(db: Books, { id, date, accountId, amount, source }: Omit<MovedSums, 'owedSince'>): number[] {
+function wagesIn(db: Books, { id, date, accountId, amount, source }: Sums): number[] {
   if (source !== ('payroll' satisfies Source)) return []
   const parts = paidOutNear(db, [date], 0).find(({ entryId }) => entryId === id)?.parts ?? []
   // Among thousands of payments, only their sums are asked for.
