@@ -34,9 +34,10 @@ export function withFile(db: Books, reading: StatementReading): ReadingOfFile {
 }
 
 /** What importing the file would do, with totals that a person can compare with the printed statement. */
-export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile) {
-  const { closingCents, isOneSided, ...read } = rowsOf(file, reading)
-  const { toImport, looksLikeExisting, errors, ...preview } = previewImport(db, reading.accountId, read)
+export function previewStatement(db: Books, asked: ReadingOfFile) {
+  const { file, accountId } = asked
+  const { closingCents, isOneSided, ...read } = rowsOf(file, asked)
+  const { toImport, looksLikeExisting, errors, ...preview } = previewImport(db, accountId, read)
   const statement = totalsOf(read.rows)
   return {
     ...preview,
@@ -48,8 +49,8 @@ export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile)
     /** Whether only a person can tell which way the money went. */
     isSideOpen:
       isOneSided ||
-      isOddForCard(db, { ...reading, file }, read.rows) ||
-      (!preview.counts.alreadyImported && cameTurned(db, reading.accountId, read.rows)),
+      isOddForCard(db, asked, read.rows) ||
+      (!preview.counts.alreadyImported && cameTurned(db, accountId, read.rows)),
     looksLikeExisting: looksLikeExisting
       .slice(0, 12)
       .map(({ entryId, entryMemo, ...row }) => ({ ...shown(row), entryId, entryMemo })),
@@ -57,9 +58,9 @@ export function previewStatement(db: Books, { file, ...reading }: ReadingOfFile)
     /** The accounts at the bank whose movements the file has. */
     ownAccounts: accountsIn(file),
     /** How many transactions the account has for the same days, where the file seems to be of another one. */
-    othersMeanwhile: preview.counts.alreadyImported ? 0 : othersMeanwhile(db, reading.accountId, file, statement),
+    othersMeanwhile: preview.counts.alreadyImported ? 0 : othersMeanwhile(db, accountId, file, statement),
     /** Whether only a person can say what the account had before the first row. */
-    asksBeginning: read.openingCents === null && isBeginningOpen(db, reading.accountId, statement.from),
+    asksBeginning: read.openingCents === null && isBeginningOpen(db, accountId, statement.from),
   }
 }
 
@@ -101,9 +102,10 @@ function daysOf(rows: StatementRow[]) {
 }
 
 /** Reads the file and works out what to write for each row, so that only the writing itself holds others up. */
-export function planStatement(db: Books, { file, ...reading }: ReadingOfFile): StatementPlan {
-  const { rows, openingCents, closingCents } = rowsOf(file, reading)
-  const batch = { accountId: reading.accountId, rows, fileSha: file.fileSha, beganCents: openingCents }
+export function planStatement(db: Books, asked: ReadingOfFile): StatementPlan {
+  const { file, accountId } = asked
+  const { rows, openingCents, closingCents } = rowsOf(file, asked)
+  const batch = { accountId, rows, fileSha: file.fileSha, beganCents: openingCents }
   return { ...planImport(db, batch), openingCents, closingCents }
 }
 
