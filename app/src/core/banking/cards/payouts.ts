@@ -6,10 +6,8 @@ import { addDays, daysBetween, today } from '../../dates'
 import { groupedBy } from '../../grouping'
 import { type AccountRow, accountById } from '../../ledger/accounts'
 import { type Books, change, rows, value } from '../../ledger/books'
-import { accountIfAny } from '../../ledger/own-accounts'
 import { LAST_DATE } from '../../ledger/ranges'
 import { balanceThrough } from '../../ledger/totals'
-import { isCounted } from '../bank-rows'
 import { DAYS_APART, PAYOUT_DAYS, SHOWN_DAYS } from '../matching/days'
 import type { Movement } from '../matching/movements'
 import { wordsIn } from '../matching/words'
@@ -128,23 +126,3 @@ export function overduePayouts(db: Books, through: string): Payout[] {
   const due = addDays(today(), -SHOWN_DAYS)
   return payoutsOnTheWay(db).filter(({ paidOn }) => paidOn <= through && paidOn <= due)
 }
-
-/**
- * The accounts from which more has gone by a day than was there: card payments that wait, tills, and what is owed. Where tax on
- * sales was ever owed, it may come back.
- */
-export const overdrawn = (db: Books, through: string): (AccountRow & { cents: number })[] =>
-  rows<AccountRow>(
-    db,
-    `SELECT * FROM accounts a
-     WHERE id IN (SELECT account_id FROM card_links) OR id = @cards OR ${isCounted('a')}
-       OR (type = 'liability' AND id NOT IN (SELECT account_id FROM import_batches) AND NOT (
-         id IS @salesTax AND EXISTS (SELECT 1 FROM journal_lines WHERE account_id = a.id AND credit_cents > 0)))
-     ORDER BY code`,
-    { cards: accountIfAny(db, 'cardClearing')?.id ?? null, salesTax: accountIfAny(db, 'salesTax')?.id ?? null },
-  )
-    .map((account) => {
-      const cents = balanceThrough(db, account.id, through)
-      return { ...account, cents: account.type === 'liability' ? 0 - cents : cents }
-    })
-    .filter(({ cents }) => cents < 0)

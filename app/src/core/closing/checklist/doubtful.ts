@@ -1,13 +1,14 @@
 /** What the books seem to lack, or to have twice: first money, then goods. */
 import { missingBeginnings } from '../../banking/beginnings'
 import { twiceThrough } from '../../banking/booked-twice/finding'
-import { overdrawn, overduePayouts } from '../../banking/cards/payouts'
+import { overduePayouts } from '../../banking/cards/payouts'
 import { untoldFees } from '../../banking/cards/takings'
 import { type AccountRow, accountByCode, accountById } from '../../ledger/accounts'
 import { plainMoney, sumOf, unitsOf } from '../../ledger/money'
 import { countedAsProfit, perhapsTwice } from '../../stockroom/counts/open-counts'
 import { stockCheck } from '../../stockroom/stock'
 import type { Check } from './check'
+import { overdrawn } from './overdrawn'
 
 export const DOUBTFUL = {
   missing_beginnings: {
