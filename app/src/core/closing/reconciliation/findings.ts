@@ -28,6 +28,9 @@ export interface Finding {
 /** What the tests look at. */
 export interface Facts {
   reconciliation: ReconciliationRow
+  /** The last finished one before it, and its date; null and empty where this is the first. */
+  previous: ReconciliationRow | null
+  since: string
   /** The lines whose amounts could explain the difference. */
   lines: ReconcilableLine[]
   /** The statement's closing balance minus the balance from the ticked lines. */
