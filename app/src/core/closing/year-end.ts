@@ -125,10 +125,8 @@ const laterReversals = (db: Books, lastDay: string): { id: number; date: string 
     { lastDay, ceiling: getPostCeiling(db) ?? LAST_DATE },
   )
 
-const holdsIncome = (account: AccountTotal): boolean => isIncome(account) && account.balance !== 0
-
 function yearFigures(db: Books, year: Period) {
-  const accounts = accountTotalsBeforeClosing(db, year).filter(holdsIncome)
+  const accounts = accountTotalsBeforeClosing(db, year).filter((account) => isIncome(account) && account.balance !== 0)
   const balanceOf = (type: AccountType) => sumOf(accounts, (account) => (account.type === type ? account.balance : 0))
   const revenue = 0 - balanceOf('revenue')
   const expenses = balanceOf('expense')
