@@ -44,10 +44,6 @@ export const isToldBy = (r: string, connection: string): string =>
 export const holdsMoney = (a: string): string =>
   `(${a}.cash_like = 1 OR ${a}.id IN (SELECT account_id FROM import_batches))`
 
-/** SQL for whether somebody counts what an account `a` holds, as in a till: the bank tells of other accounts, and not of this one. */
-export const isCounted = (a: string): string => `(${a}.cash_like = 1 AND EXISTS (SELECT 1 FROM import_batches)
-  AND ${a}.id NOT IN (SELECT account_id FROM import_batches))`
-
 /** Where an OFX file has the day of a movement. A batch keeps it as a table's heading of the days. */
 export const OFX_DAY = '<DTPOSTED>'
 

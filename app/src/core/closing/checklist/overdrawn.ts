@@ -1,9 +1,9 @@
 /** Finds the accounts that have less than nothing. */
-import { isCounted } from '../../banking/bank-rows'
 import type { AccountRow } from '../../ledger/accounts'
 import { type Books, rows } from '../../ledger/books'
 import { accountIfAny } from '../../ledger/own-accounts'
 import { balanceThrough } from '../../ledger/totals'
+import { isCounted } from '../counted-accounts'
 
 /**
  * The accounts from which more has gone by a day than was there: card payments that wait, tills, and what is owed. Where tax on

@@ -1,9 +1,9 @@
 /** Looks for the reason why a reconciliation does not balance, by testing for common mistakes. */
-import { isCounted } from '../../banking/bank-rows'
 import type { Beginning } from '../../banking/beginnings'
-import { type Books, rows, value } from '../../ledger/books'
+import { type Books, rows } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
 import { isOpening } from '../../ledger/opening-balances'
+import { hasCountedMoney } from '../counted-accounts'
 import type { Facts, Finding } from './findings'
 import { justShown } from './just-shown'
 import { datedLater, leftAtBank } from './left-at-bank'
@@ -35,7 +35,7 @@ export function findDifference(db: Books, reconciliationId: number): DifferenceR
   const { reconciliation, difference, clearedCount, unclearedCount } = status
   if (difference === 0) return { difference, balanced: true, findings: [] }
   // Of a till, all of it is counted: with some ticks alone, it would balance by chance.
-  const isTill = value(db, `SELECT ${isCounted('a')} FROM accounts a WHERE id = ?`, reconciliation.account_id) === 1
+  const isTill = hasCountedMoney(db, reconciliation.account_id)
   if (isTill && unclearedCount > 0) {
     const all = allOf(reconcilableLines(db, reconciliationId, {}, { isWanted: 'NOT cleared' }), difference)
     return { difference, balanced: false, findings: [all], summary: all.message }
