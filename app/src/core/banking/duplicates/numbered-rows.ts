@@ -65,13 +65,12 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
   const hashOn = (day: string) => hashOfNumber(accountId, [fitid, amount, day].join('\0'))
   const days = Array.from({ length: 2 * SETTLING_DAYS + 1 }, (_, n) => addDays(date, n - SETTLING_DAYS))
   const hashes = days.map(hashOn)
-  const inFile = hashes.find((other) => known.has(other))
-  const [stored] = inFile ? [[inFile, known.get(inFile)] as const] : cameBefore(db, hashes)
-  const [found, before] = stored ?? []
+  const before = hashes.some((other) => known.has(other)) ? known : cameBefore(db, hashes)
+  const found = hashes.find((other) => before.has(other))
   return {
     hash: found ?? hashOn(date),
     isKnown: found !== undefined,
-    broughtBy: before?.broughtBy ?? null,
+    broughtBy: before.get(found ?? '')?.broughtBy ?? null,
   }
 }
 
