@@ -103,7 +103,7 @@ const OWNERS_SETTINGS = /^(lock_date|accountant_(out|last)|(api|backup|cloud|gdr
 export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
   const copy = openCompany(path)
   try {
-    const highWater = lastEntry(copy)
+    const highWater = value<number>(copy, 'SELECT MAX(id) FROM journal_entries') ?? 0
     removeSecrets(copy, secrets)
     transact(copy, () => {
       const settings = rows<{ key: string }>(copy, 'SELECT key FROM meta').map(({ key }) => key)
@@ -118,8 +118,6 @@ export function prepareCopy(path: string, cut: Cut, secrets: Secret[]): number {
     copy.close()
   }
 }
-
-const lastEntry = (db: Books): number => value(db, 'SELECT MAX(id) FROM journal_entries') ?? 0
 
 /**
  * Closes the owner's books up to the dividing date. People may have posted while the copy was made; an entry before
