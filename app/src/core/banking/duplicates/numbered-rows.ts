@@ -4,7 +4,7 @@ import { type Books, type NamedValues, rows } from '../../ledger/books'
 import type { StatementRow } from '../../statements/rows'
 import { isFromFeed } from '../bank-rows'
 import { daysApart } from '../matching/days'
-import { type HashedRow, hashOfNumber, type IdentifiedRow, withOccurrences } from './row-hashes'
+import { type HashedRow, type IdentifiedRow, rowHash, withOccurrences } from './row-hashes'
 
 /** A transaction may settle this many days after the bank first reported it. */
 const SETTLING_DAYS = 10
@@ -62,7 +62,7 @@ function identityOf(db: Books, accountId: number, told: HashedRow, known: Map<st
   if (!first || !fitid || isSame(first, told)) {
     return { hash, isKnown: first !== undefined, broughtBy: first?.broughtBy ?? null }
   }
-  const hashOn = (day: string) => hashOfNumber(accountId, [fitid, amount, day].join('\0'))
+  const hashOn = (day: string) => rowHash(accountId, { ...told, fitid: [fitid, amount, day].join('\0') }, 1)
   const days = Array.from({ length: 2 * SETTLING_DAYS + 1 }, (_, n) => addDays(date, n - SETTLING_DAYS))
   const hashes = days.map(hashOn)
   const before = hashes.some((other) => known.has(other)) ? known : cameBefore(db, hashes)
