@@ -161,5 +161,7 @@ function isPerhapsSame(one: Compared, other: Compared): boolean {
   if (shareChannel(one, other)) return false
   const [earlier, later] = one.id < other.id ? [one, other] : [other, one]
   if (isFed(one) && isFed(other) && one.date !== other.date && !later.isRepeated(earlier.date)) return false
-  return daysApart(one.date, other.date) <= DAYS_APART
+  // Files have the same day, but that of a card may tell only when something was bought.
+  const hasOwnDay = isFed(one) || isFed(other) || one.accountType === 'liability'
+  return hasOwnDay ? daysApart(one.date, other.date) <= DAYS_APART : one.date === other.date
 }
