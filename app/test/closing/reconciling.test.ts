@@ -368,6 +368,26 @@ test.each([
   expect(lackedBy(id)).toEqual(missing ? expect.objectContaining(began) : undefined)
 })
 
+test('a first statement of a card tells what was owed on it before the books began', () => {
+  const card = idOf('2100')
+  post(db, '2026-03-05', ['6600', '2100'], 3487)
+  const id = start(-34_731, { accountId: card, openingCents: -31_244 })
+  tick(id, 0)
+  const began = { account_id: card, began_on: '2026-02-28', lacking_cents: -31_244 }
+  expect(reconciliationStatus(db, id)).toMatchObject({ difference: 0, beginning: began })
+  post(db, '2026-02-28', ['3000', '2100'], 31_244)
+  expect(reconciliationStatus(db, id).beginning).toBeNull()
+})
+
+test('no half of what was taken back is proposed as ticked too much', () => {
+  const wrong = post(db, '2026-03-05', ['1000', '4000'], 6000)
+  reverseEntry(db, wrong, { date: '2026-03-05' })
+  move(6000, '2026-03-06')
+  const id = start(0)
+  tick(id, 0, 1, 2)
+  expect(findDifference(db, id).findings.map(({ lineIds }) => lineIds)).toEqual([[linesOf(id)[2]?.line_id]])
+})
+
 test('the beginning is what the file tells, and not what is left over where the books have a payment later', () => {
   const accountId = idOf('1000')
   post(db, '2026-10-28', ['2000', '1000'], 61_000)
