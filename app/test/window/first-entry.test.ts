@@ -36,3 +36,14 @@ test('what was posted is in the trial balance, and still there when the program 
   expect(await next.rows('Trial balance')).toEqual(balances)
   await next.quit()
 })
+
+test('what is in a till is balanced by sales, and not by what was paid by card', async ({ program }) => {
+  const { click, fill, sees, ask } = program
+  await program.createCompany()
+  await click('day’s takings')
+  await fill('Debit', '60', 0)
+  await click('Balance it')
+  await click('Post')
+  await sees('Posted.')
+  expect((await ask('entries:get', { id: 1 }))?.lines.map(({ code }) => code)).toEqual(['1010', '4000'])
+})
