@@ -470,6 +470,16 @@ test.each<[string, has: () => unknown, told: string, amount: number, asked: RegE
     50_000,
     [/^Chidi Okafor owes nothing now. If this was paid ahead/],
   ],
+  [
+    'what pays an invoice that nobody has issued',
+    () => {
+      const customerId = createCustomer(db, { name: 'Hollybush Tea Rooms' })
+      createInvoice(db, { customerId, issueDate: '2026-03-01', lines: [work(175_000)] })
+    },
+    'HOLLYBUSH TEA RMS STAGE1',
+    175_000,
+    [/^Invoice 1001 is still a draft. If this pays it, issue it first/],
+  ],
 ])('before it is posted as new, somebody is asked about %s', (_, has, told, amount, asked) => {
   has()
   bring([['2026-03-09', told, amount]])
