@@ -62,13 +62,18 @@ export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<s
 type Listed = Pick<AccountRow, 'code' | 'name'> & Partial<Pick<AccountRow, 'type'>>
 
 /** What the list says when none of these accounts matches, such as for "flour". */
-export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): string => {
-  const usual = way === 'in' ? 'sales' : 'costOfSales'
-  if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
-  const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
-  const others =
-    way === 'in'
-      ? 'If they have paid ahead, write the invoice first. What a vendor gives back lowers the cost that it was.'
-      : 'If a customer gets money back, write a credit note first.'
-  return `Nothing matches. ${what} is ${plainName(usual)}. ${others} Empty the field to see all accounts, or add one under Chart of accounts.`
-}
+export const noneOf =
+  (accounts: readonly Choice<string>[], way?: Way) =>
+  (typed: string): string => {
+    const usual = way === 'in' ? 'sales' : 'costOfSales'
+    if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
+    const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
+    const givenBack = /^depo/i.test(typed)
+      ? 'What goes back one day, as for a key or a hall, is never earned: it needs a liability account.'
+      : 'What a vendor gives back lowers the cost that it was.'
+    const others =
+      way === 'in'
+        ? `If they have paid ahead, write the invoice first. ${givenBack}`
+        : 'If a customer gets money back, write a credit note first.'
+    return `Nothing matches. ${what} is ${plainName(usual)}. ${others} Empty the field to see all accounts, or add one under Chart of accounts.`
+  }

@@ -85,7 +85,7 @@ export const DOUBTFUL = {
     one: 'The fee of a card company is not in the books',
     more: 'accounts lack the fee of their card company',
     detail:
-      'Each company keeps that from what it pays out, and tells it on its own statement for the month. Post what that says. If the account then has another amount than what is still to be paid out, takings were typed wrongly.',
+      'Each company keeps that from what it pays out, and tells it on its own statement for the month. Post what that says, of all companies together. If the account then has another amount than what is still to be paid out, takings were typed wrongly.',
     screen: 'journal',
   },
   counted_twice: {
