@@ -67,14 +67,14 @@ function postAll(db: Books, incoming: IncomingEntries): Posted[] {
   const posted = new Map<number, Posted>()
   for (const [place, entry] of incoming) {
     const { copyId, date, lines, reverses, replaces } = entry
-    const memo = memoHere(textOf(entry.memo), posted)
-    const replacesId = entryNamed(db, replaces, posted)
+    const [reversesId, replacesId] = [reverses, replaces].map((other) => entryNamed(db, other, posted))
+    const memo = memoHere(textOf(entry.memo), reversesId)
     const id = postEntry(
       db,
       { date, memo, lines: lines.map((line) => lineHere(db, line)) },
       {
         source: closesYear(db, entry) ? 'year_end' : (!reverses && documentSource(db, replacesId)) || 'accountant',
-        reversesId: entryNamed(db, reverses, posted),
+        reversesId,
         replaces: replacesId,
         // The owner may have archived an account since the copy was made.
         reachesArchived: true,
@@ -95,11 +95,9 @@ function documentSource(db: Books, id = 0): Source | null {
   return source && !standsAlone({ source }) ? source : null
 }
 
-/** A memo such as "Reversal of entry 217: Rent", with the number that the entry has here. */
-const memoHere = (memo: string, posted: ReadonlyMap<number, Posted>): string =>
-  memo.replace(/(?<=^(Reversal|Correction) of entry )\d+/, (number) =>
-    String([...posted.values()].find(({ copyId }) => copyId === Number(number))?.id ?? number),
-  )
+/** The memo of a reversal, such as "Reversal of entry 217: Rent", with the number that the reversed entry has here. */
+const memoHere = (memo: string, reversesId?: number): string =>
+  reversesId ? memo.replace(/(?<=^(Reversal|Correction) of entry )\d+/, String(reversesId)) : memo
 
 /**
  * The line as these books post it, with the class of the same code if there is one. Nothing else that may stand in the
