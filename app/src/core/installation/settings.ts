@@ -16,6 +16,7 @@ type SettingsFile =
   | 'multiuser.json'
   | 'companies.txt'
   | 'last-company.txt'
+  | 'last-entries.json'
   | 'allowed-links.txt'
 
 /** The text of a settings file; '' when there is none or it cannot be read. */
