@@ -157,6 +157,7 @@ export function createApi(host: Host, folders?: FolderKeeper) {
     restoredDir: null,
     lostDir: null,
     opening: null,
+    crowdedDir: null,
     arrived: [],
     localApi: createLocalApi({
       company: () => engine.company,
