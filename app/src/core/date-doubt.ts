@@ -2,7 +2,7 @@
 import { counted } from './counted'
 import { daysBetween, today } from './dates'
 
-export interface DateDoubt {
+interface DateDoubt {
   key: 'future_date' | 'long_ago'
   severity: 'medium' | 'low'
   message: string

@@ -18,7 +18,7 @@ const STRANGERS_REQUEST_MAX_BYTES = 16 * 1024
 /** What all calls together may hold in memory. One paper of the largest size takes most of it. */
 const HELD_MAX_BYTES = 2 ** 30
 
-export interface Hosting {
+interface Hosting {
   api: Pick<Api, 'handle' | 'db' | 'companyDir'>
   /** This computer's name. */
   name: string

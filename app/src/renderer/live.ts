@@ -45,7 +45,7 @@ export function wireFollowing(): void {
  * arrived. If it is loaded several times at once, only the latest answer is shown. Until then, a button inside it still
  * acts on what an earlier drawing knew, so its action has to ask for what may have changed.
  */
-export class Part extends Piece {
+class Part extends Piece {
   #place: HTMLElement | undefined
   #turn = 0
   #shown: Drawable

@@ -3,7 +3,7 @@ import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } 
 import { promisify } from 'node:util'
 import { wholeNumber } from '../input'
 
-export const PASSWORD_MIN = 8
+const PASSWORD_MIN = 8
 
 export const SCRYPT = { N: 32768, r: 8, p: 1, keylen: 32 }
 

@@ -17,7 +17,7 @@ export interface SignedInUser {
   role: string
 }
 
-export interface SignIn {
+interface SignIn {
   username: string
   password: string
   /** The name of the computer. */
@@ -97,7 +97,7 @@ function endSessions(db: Books, which: string, value: string | number): number {
   return change(db, `DELETE FROM sessions WHERE ${which}`, value)
 }
 
-export interface ConnectedDevice {
+interface ConnectedDevice {
   device: string
   started_at: string
   last_seen: string

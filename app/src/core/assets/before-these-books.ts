@@ -13,13 +13,13 @@ import { LAST_DATE } from '../ledger/ranges'
 import { listAssets } from './assets'
 import { monthEndsBetween } from './schedule'
 
-export interface AssetAsked {
+interface AssetAsked {
   acquiredDate?: string | null
   cost?: number | null
   assetCode?: string | null
 }
 
-export interface WornBefore {
+interface WornBefore {
   /** The account on which it wears out. */
   accumCode: string | null
   /** The day on which the old books end; null if the asset is newer, or the company began here. */

@@ -88,7 +88,7 @@ const postedMonths = (db: Books): Set<string> =>
     ).map(({ asset_id, period_end }) => `${asset_id}/${monthNumber(period_end)}`),
   )
 
-export interface MonthOfAsset {
+interface MonthOfAsset {
   assetId: number
   periodEnd: string
 }

@@ -28,7 +28,7 @@ const lines = (description: string, items: Omit<Schema, 'type'>): Schema => ({
 /** Writes words as a list: `"entry", "invoice"`. */
 const quoted = (words: readonly string[]): string => words.map((word) => `"${word}"`).join(', ')
 
-export const JOURNAL_LINES = lines(
+const JOURNAL_LINES = lines(
   'The two sides of the entry. Each line is {code, debit, credit, memo}: `code` is an account number, and exactly one of `debit` or `credit` is a positive number of whole cents. Debits must equal credits or the entry is refused.',
   {
     properties: {

@@ -9,7 +9,7 @@ export interface Merged {
   replaced: boolean
 }
 
-export interface Server {
+interface Server {
   /** The command that the app runs to reach this program. */
   command: string
   args: string[]

@@ -17,7 +17,7 @@ import { seal } from './sealing'
 import { isThere } from './settings'
 import { type Manifest, unseal } from './unsealing'
 
-export interface BackupOrder {
+interface BackupOrder {
   companyDir: string
   companyName: string
   /** Another folder, outside the company's, for a second copy. Without it, only the backup beside the books is made. */
@@ -37,7 +37,7 @@ export interface BackupReport {
   localCount: number
 }
 
-export interface ExternalCopy {
+interface ExternalCopy {
   path: string
   dir: string
   encrypted: boolean

@@ -2,7 +2,7 @@
 import type { SecretStore } from '../host'
 import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
-export interface DriveConnection {
+interface DriveConnection {
   /** Whether a token is stored. The person may have withdrawn the permission at Google since. */
   connected: boolean
   enabled: boolean

@@ -36,7 +36,7 @@ export async function ensureFolder(db: Books, access: GoogleAccess): Promise<str
   return answer.id
 }
 
-export interface Upload {
+interface Upload {
   folderId: string
   name: string
   path: string
@@ -73,7 +73,7 @@ export async function uploadEnvelope({ folderId, name, path }: Upload, access: G
   return { id: answer.id ?? '', name: answer.name ?? name, bytes: Number(answer.size ?? size) }
 }
 
-export interface DriveBackup {
+interface DriveBackup {
   id: string
   name: string
   bytes: number

@@ -13,7 +13,7 @@ export function makePkce(): { verifier: string; challenge: string } {
   return { verifier, challenge: createHash('sha256').update(verifier).digest('base64url') }
 }
 
-export interface Consent {
+interface Consent {
   clientId: string
   redirectUri: string
   challenge: string
@@ -38,7 +38,7 @@ export function authUrl({ clientId, redirectUri, challenge, state }: Consent): s
   return `${GOOGLE.signIn}?${query}`
 }
 
-export interface Exchange {
+interface Exchange {
   code: string
   verifier: string
   redirectUri: string

@@ -15,7 +15,7 @@ export function sheetRefusal(folder: string, { companyDir, externalDir }: { comp
   return null
 }
 
-export interface RecoverySheet {
+interface RecoverySheet {
   secret: string
   companyName?: string
   /** The day on which the passphrase was set; may be empty. */

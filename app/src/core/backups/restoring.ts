@@ -29,7 +29,7 @@ export interface Restored {
   manifest?: Manifest
 }
 
-export interface Restoring {
+interface Restoring {
   allowed: AllowedHere
   secret?: string | null
   /** The id under which the company's backups are found. Those that an older version made first do not hold it. */

@@ -9,7 +9,7 @@ import { openOrdinary } from '../ordinary-files'
 import { isBelievable, isWhole, type KeySettings, MEMORY_MAX_BYTES, SALT_BYTES, VERIFIER_BYTES } from './sealed-keys'
 
 export const EXT = '.vxb'
-export const MAGIC = 'VXBACKUP'
+const MAGIC = 'VXBACKUP'
 const VERSION = 1
 const FIXED_BYTES = 13
 const JSON_MAX_BYTES = 65_536
@@ -31,7 +31,7 @@ export async function isSealed(path: string): Promise<boolean> {
   }
 }
 
-export interface SealedHeader {
+interface SealedHeader {
   salt: Buffer
   /** The beginning of every frame's nonce. */
   nonceBase: Buffer

@@ -34,7 +34,7 @@ const ENCRYPTION_LABEL = 'orvane-viziv backup encrypt'
 const VERIFIER_LABEL = 'orvane viziv right secret'
 const VERIFIER_MESSAGE = 'orvane viziv backup check'
 
-export interface SealingKeys {
+interface SealingKeys {
   encryption: Buffer
   /** Shows whether the passphrase is right, before anything is decrypted. */
   verifier: Buffer
@@ -72,7 +72,7 @@ export function refuseWeakSettings({ kdf = KDF, allowWeakSettings }: ChosenKeySe
 }
 
 /** Checks a passphrase without containing it or any key. Salt and verifier are in base64. */
-export interface VerifierRecord {
+interface VerifierRecord {
   salt: string
   verifier: string
   kdf: KeySettings

@@ -32,7 +32,7 @@ export function canonicalSecret(secret: string | null | undefined): string {
   return asKey(text) ?? text
 }
 
-export interface SecretStrength {
+interface SecretStrength {
   ok: boolean
   kind: 'key' | 'passphrase'
   /** Estimated only from the length and the kinds of characters. */

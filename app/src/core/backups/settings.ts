@@ -38,7 +38,7 @@ function externalDirOf(db: Books): string {
   return chosen && !leadsInto(dirname(db.name), chosen) ? chosen : ''
 }
 
-export interface BackupChanges {
+interface BackupChanges {
   externalDir?: string | null
   externalEnabled?: boolean | null
   encrypt?: boolean | null

@@ -25,7 +25,7 @@ const summedUp = (backups: BackupEntry[]): Copies => ({
   latest: backups[0] ?? null,
 })
 
-export interface BackupStatus {
+interface BackupStatus {
   settings: BackupSettings
   companyFolderName: string
   local: Copies

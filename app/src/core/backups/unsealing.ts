@@ -19,7 +19,7 @@ const FRAME_BEYOND_CHUNK_BYTES = 65_536
 /** A manifest holds a few facts. One that takes long to read was made to keep people waiting. */
 const MANIFEST_MAX_BYTES = 2 ** 20
 
-export interface Inspection {
+interface Inspection {
   format: number
   compressed: boolean
   chunkBytes: number
@@ -52,14 +52,14 @@ export const inspect = (path: string, secret?: string | null): Promise<Inspectio
     return { format, compressed, chunkBytes, bytes, kdf, secretMatches: secret ? seal !== null : null, manifest }
   })
 
-export interface Unsealing {
+interface Unsealing {
   source: string
   /** The path of the new file, which must be free. */
   dest: string
   secret: string
 }
 
-export interface Unsealed {
+interface Unsealed {
   path: string
   manifest: Manifest
   chunks: number

@@ -12,7 +12,7 @@ export function monthEnd(month: string): string {
   return end
 }
 
-export interface CloseOptions {
+interface CloseOptions {
   /** Closed years whose profit is not all in equity, with their closing entries. */
   outdatedYears: ReturnType<typeof outdatedYears>
   /** The ends of the months that can be closed, the oldest first, since months are closed in order. */

@@ -13,7 +13,7 @@ interface CoverageRequest extends Period {
   thresholdCents?: number | null
 }
 
-export interface MissingReceipt {
+interface MissingReceipt {
   entry_id: number
   entry_date: string
   memo: string
@@ -38,7 +38,7 @@ export const missingReceipts = (
     { ...boundsOf(db, request, receivableCode), limit: limit ?? -1 },
   )
 
-export interface Coverage {
+interface Coverage {
   total: number
   documented: number
   missing: number

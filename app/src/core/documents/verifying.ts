@@ -37,7 +37,7 @@ export function papersMissingBeside(companyFile: string): MissingPaper[] {
   }
 }
 
-export interface Verification {
+interface Verification {
   checked: number
   missing: DocumentRow[]
   altered: DocumentRow[]

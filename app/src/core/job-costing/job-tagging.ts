@@ -41,7 +41,7 @@ export const tagEntryToJob = (db: Books, { jobId, ...entry }: LinesOfEntry & { j
 const idOf = (db: Books, jobId: number | null): number | null => (jobId == null ? null : existingJob(db, jobId).id)
 
 /** A document that counts for jobs but is assigned to none. */
-export interface TaggableDocument {
+interface TaggableDocument {
   id: number
   number: string
   date: string

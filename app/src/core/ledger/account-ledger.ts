@@ -4,7 +4,7 @@ import { type Books, rows, value } from './books'
 import { endsOf, type Period, type RowRange, rowRangeOf } from './ranges'
 import { balanceBefore, CLOSING_ENTRIES } from './totals'
 
-export interface LedgerLine {
+interface LedgerLine {
   entry_id: number
   entry_date: string
   entry_memo: string

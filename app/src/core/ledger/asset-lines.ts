@@ -14,7 +14,7 @@ export interface AssetLine {
   moved: number
 }
 
-export interface AssetAccounts {
+interface AssetAccounts {
   /** The accounts for what assets cost. */
   invested: number[]
   accumulated: number[]

@@ -7,7 +7,7 @@ import { LAST_DATE } from './ranges'
 import { type TrialBalanceReport, trialBalanceOf } from './reports'
 import { accountTotals } from './totals'
 
-export interface CashHistory {
+interface CashHistory {
   /** From every entry in the books, whatever its date. */
   trialBalance: TrialBalanceReport
   /** The cash at each date asked for, in the same order. */

@@ -5,7 +5,7 @@ import { type ClassRow, classFamily, withDepth } from './classes'
 import { endsOf, type Period } from './ranges'
 import { type AccountTotal, CLOSING_ENTRIES, withBalances } from './totals'
 
-export interface ClassTotals {
+interface ClassTotals {
   /** The account totals of some classes together; null among the ids stands for what carries no class. */
   of(classIds: (number | null)[]): AccountTotal[]
   has(classIds: number[]): boolean

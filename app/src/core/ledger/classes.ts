@@ -27,7 +27,7 @@ export interface ClassListRow extends ClassRow {
   depth: number
 }
 
-export interface NewClass {
+interface NewClass {
   code: string
   name: string
   parentId?: number | null
@@ -44,7 +44,7 @@ export function createClass(db: Books, { code, name, parentId, note }: NewClass)
   return insert(db, 'classes', { code: short, name: called, parent_id: parentId ?? null, note: textOf(note).trim() })
 }
 
-export interface ClassChanges {
+interface ClassChanges {
   classId: number
   code?: string | null
   name?: string | null

@@ -32,7 +32,7 @@ export const IS_OPENING_ENTRY = `(source = 'import' AND memo LIKE '${OPENING_MEM
 export const isOpening = (e: string): string =>
   `(${e}.id IN (WITH RECURSIVE ${withOpening('opening')} SELECT id FROM opening))`
 
-export interface Opened {
+interface Opened {
   /** The day of the opening balances. */
   date: string
   created_at: string

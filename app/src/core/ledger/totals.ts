@@ -10,7 +10,7 @@ export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 
 }
 
 /** Debits less credits by account id. */
-export type Balances = Map<number, number>
+type Balances = Map<number, number>
 
 /** Every account in the order of its number, archived or not, with what moved on it in the period. */
 export const accountTotals = (db: Books, period: Period): AccountTotal[] =>

@@ -21,7 +21,7 @@ export interface EntryDraft {
   excludeEntryId?: number | null
 }
 
-export interface DraftLine {
+interface DraftLine {
   accountId?: number | null
   /** The account's number, used where there is no id. */
   code?: string | number | null

@@ -6,7 +6,7 @@ import { type Books, change, insert, rows, transact } from '../ledger/books'
 const OPERATION_MAX = 100
 const ERROR_MAX = 500
 
-export interface Call {
+interface Call {
   tokenId: number
   /** The operation, or the local API's own name for another kind of call. */
   op: string
@@ -29,7 +29,7 @@ export function logCall(db: Books, { tokenId, op, error = null, ms }: Call): voi
   })
 }
 
-export interface LoggedCall {
+interface LoggedCall {
   id: number
   token_id: number | null
   token_name: string | null
@@ -40,7 +40,7 @@ export interface LoggedCall {
   ms: number
 }
 
-export interface CallListOptions {
+interface CallListOptions {
   limit?: number | null
   tokenId?: number | null
   failuresOnly?: boolean | null
@@ -58,7 +58,7 @@ export const recentCalls = (db: Books, { limit, tokenId, failuresOnly }: CallLis
     { tokenId: tokenId ?? null, limit: limit ?? 200 },
   )
 
-export interface ApiActivity {
+interface ApiActivity {
   days: number
   /** All valid keys with their calls in these days, the busiest first. */
   tokens: { id: number; name: string; prefix: string; calls: number; failures: number; last_at: string | null }[]

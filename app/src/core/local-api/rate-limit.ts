@@ -6,7 +6,7 @@
 const WINDOW_MS = 60_000
 const KEYS_MAX = 500
 
-export interface Turn {
+interface Turn {
   isAllowed: boolean
   /** Whether this is the first refused call of the minute. Only that one is logged. */
   isFirstRefused: boolean

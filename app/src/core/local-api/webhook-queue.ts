@@ -12,7 +12,7 @@ import { allowedWebhooks, eventsOf, isEvent } from './webhooks'
 const MAX_TRIES = 8
 const ERROR_MAX = 500
 
-export interface NewEvent {
+interface NewEvent {
   event: string
   /** The data of the message. */
   body?: object | null
@@ -108,7 +108,7 @@ export const giveUpWaiting = (restored: Books): number =>
     'it waited when this backup was made, and was probably sent since',
   )
 
-export interface Retry {
+interface Retry {
   deliveryId?: number | null
   /** Retries all undelivered messages of this webhook. */
   webhookId?: number | null
@@ -122,7 +122,7 @@ export function retryDelivery(db: Books, { deliveryId, webhookId }: Retry): numb
   return change(db, `${anew} webhook_id = ? AND delivered_at IS NULL`, idFrom(webhookId, `No webhook ${webhookId}`))
 }
 
-export interface QueueState {
+interface QueueState {
   delivered: number
   pending: number
   gaveUp: number

@@ -11,7 +11,7 @@ const PATIENCES_FOR_REPLY = 3
 
 const ENDLESS = "The mail server's answer has no end."
 
-export interface Reply {
+interface Reply {
   code: number
   lines: string[]
   /** All its lines as one text, for error messages. */

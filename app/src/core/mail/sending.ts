@@ -20,7 +20,7 @@ export interface OutgoingMail extends Pick<Letter, 'to' | 'toName' | 'subject' |
 }
 
 /** What sending needs from this computer. */
-export interface Means {
+interface Means {
   secrets?: SecretStore
   tls?: ConnectionOptions
 }
@@ -56,7 +56,7 @@ export async function sendMailMessage(db: Books, { kind, refId, again, ...letter
 }
 
 /** A mail that was begun, and of which nobody knows whether it will arrive. */
-export interface UnansweredMail {
+interface UnansweredMail {
   to_address: string
   begun_at: string
 }

@@ -9,7 +9,7 @@ import { type Books, getMeta, setMeta, transact } from '../ledger/books'
 
 const USUAL_PORT = 587
 
-export interface MailSettings {
+interface MailSettings {
   /** The address that mail goes out from. */
   from: string
   fromName: string
@@ -33,7 +33,7 @@ export function mailSettings(db: Books): MailSettings {
   }
 }
 
-export interface MailAccount {
+interface MailAccount {
   from: string
   fromName?: string | null
   replyTo?: string | null
@@ -91,7 +91,7 @@ export function forgetMailPassword(db: Books): { forgotten: true } {
 export const mailPassword = (db: Books, secrets?: SecretStore): string =>
   unwrapped(getMeta(db, 'mail_pass_wrapped'), secrets) ?? ''
 
-export interface KnownServer {
+interface KnownServer {
   host: string
   port: number
   note: string

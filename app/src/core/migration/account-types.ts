@@ -7,7 +7,7 @@ import { normalise } from '../table-files/headings'
 /** The two accounts that invoices and bills are posted to. */
 export type Role = 'ar' | 'ap'
 
-export interface AccountKind {
+interface AccountKind {
   /** Null for accounts that are never posted to, such as the one for estimates. */
   type: AccountType | null
   /** The lowest account number for this kind of account. */

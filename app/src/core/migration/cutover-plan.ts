@@ -62,7 +62,7 @@ export interface CutoverPlan {
 }
 
 /** In cents, except for the counts of documents. "Opening" documents are dated up to the cutover. */
-export interface CutoverTotals {
+interface CutoverTotals {
   trialDebit: number
   trialCredit: number
   arBalance: number

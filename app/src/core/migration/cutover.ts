@@ -24,7 +24,7 @@ import type { PlannedAccount } from './planned-accounts'
 import { checkTieOut } from './tie-out'
 import { canImport } from './unused-books'
 
-export interface CutoverResult {
+interface CutoverResult {
   /** How many records of each kind were made. */
   accounts: number
   customers: number

@@ -9,7 +9,7 @@ import { inTurn, switchOff } from './switching-off'
 
 const LINKS_MAX = 20
 
-export interface PayCheck {
+interface PayCheck {
   /** The number of links that Stripe was asked about. */
   checked: number
   found: number

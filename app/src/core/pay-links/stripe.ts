@@ -13,7 +13,7 @@ const STRIPE_VERSION = '2024-06-20'
  */
 export type Stripe = <Answer>(method: 'GET' | 'POST', path: string, params?: Params) => Promise<Answer>
 
-export interface Params {
+interface Params {
   [name: string]: Param
 }
 type Param = string | number | Param[] | Params
@@ -56,7 +56,7 @@ function* pairsOf(params: Params | Param[], within = ''): Generator<[string, str
 }
 
 /** Something that Stripe has made. Without an id it would be lost, so `checkMade` refuses such an answer. */
-export interface Made {
+interface Made {
   id: string
   url: string
 }

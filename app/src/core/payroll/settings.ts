@@ -8,7 +8,7 @@ import { type Books, change, row, update, value } from '../ledger/books'
 import { checkNotOwed } from '../trade/accounts'
 
 /** Each setting with the column that keeps it. */
-export const SETTING_COLUMNS = {
+const SETTING_COLUMNS = {
   ssBp: 'ss_bp',
   ssBaseCents: 'ss_base_cents',
   medicareBp: 'medicare_bp',

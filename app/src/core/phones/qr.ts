@@ -2,7 +2,7 @@
 import { payload } from './qr-codewords'
 
 /** Rows of modules from the upper left corner: true is dark. */
-export type Modules = boolean[][]
+type Modules = boolean[][]
 
 /** A code before the data is placed in it: undefined where the data will go. */
 type Patterns = (boolean | undefined)[][]

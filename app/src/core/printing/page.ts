@@ -29,14 +29,14 @@ export interface DocumentPage {
   footer: string
 }
 
-export interface Party {
+interface Party {
   label: string
   name: string
   address: string
   email: string
 }
 
-export interface Column {
+interface Column {
   head: string
   /** In percent of the table; the columns without one share the rest. */
   width?: number

@@ -10,7 +10,7 @@ import { postDocument } from '../trade/posting'
 import { type VoidOptions, voidDocument, voidingOf } from '../trade/voiding'
 import { type BillView, existingBill, nameOf } from './bills'
 
-export interface EnteredBill {
+interface EnteredBill {
   entryId: number
   total: number
   /** The number of lines whose goods went into stock. */

@@ -10,7 +10,7 @@ import { isLate } from './order-lists'
 import { ORDERS, openAgain } from './order-status'
 
 /** Quantities are thousandths. */
-export interface CommittedStockRow {
+interface CommittedStockRow {
   itemId: number
   code: string
   name: string
@@ -48,7 +48,7 @@ export const committedStock = (db: Books, { itemId }: { itemId?: number | null }
   })
 
 /** An order line that waits for stock. */
-export interface BackorderLine {
+interface BackorderLine {
   id: number
   number: string
   promised_date: string | null

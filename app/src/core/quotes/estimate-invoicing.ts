@@ -6,7 +6,7 @@ import { createInvoice } from '../sales/invoice-writing'
 import { refuseBilled, refuseDeclined, refuseOrdered, uninvoicedEstimate } from './estimate-decisions'
 import { type EstimateRow, linesAsQuoted } from './estimates'
 
-export interface Conversion {
+interface Conversion {
   estimateId: number
   issueDate?: string | null
   /** If left out, it follows from the customer's terms. */

@@ -51,7 +51,7 @@ export function createEstimate(db: Books, estimate: NewEstimate): number {
   })
 }
 
-export interface EstimateChange {
+interface EstimateChange {
   id: number
   /** Changes only the fields that it has. */
   patch?: Partial<NewEstimate> | null

@@ -6,7 +6,7 @@ import { type Books, rows } from '../ledger/books'
 import { lineAmount, sumOf } from '../ledger/money'
 import { getItemStock } from '../stockroom/stock'
 
-export interface OrderLineRow {
+interface OrderLineRow {
   id: number
   so_id: number
   description: string
@@ -34,7 +34,7 @@ export interface OrderLine extends OrderLineRow {
   shortMilli: number
 }
 
-export interface OrderFulfilment {
+interface OrderFulfilment {
   lines: OrderLine[]
   orderedMilli: number
   shippedMilli: number

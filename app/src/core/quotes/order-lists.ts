@@ -8,7 +8,7 @@ import { shippedMilli } from './order-fulfilment'
 import { ORDERS, openAgain } from './order-status'
 import { type OrderRow, type OrderStatus, SO_STATUSES } from './orders'
 
-export interface ListedOrder
+interface ListedOrder
   extends Pick<
     OrderRow,
     'id' | 'number' | 'customer_id' | 'order_date' | 'promised_date' | 'status' | 'customer_ref' | 'memo'
@@ -65,7 +65,7 @@ export function listSalesOrders(db: Books, options: OrderListOptions = {}): List
   ).map(({ remainingMilli, ...order }) => ({ ...order, complete: remainingMilli === 0 }))
 }
 
-export interface OpenOrdersReport {
+interface OpenOrdersReport {
   asOf: string
   rows: (ListedOrder & { late: boolean })[]
   owedCents: number

@@ -4,7 +4,7 @@ import { existingAccount } from '../ledger/accounts'
 import { type Books, insert, rows } from '../ledger/books'
 import type { ItemRow } from '../stockroom/items'
 
-export interface NewItem {
+interface NewItem {
   code: string
   name: string
   description?: string | null

@@ -41,7 +41,7 @@ export interface DocumentLineRow {
 export type SalesLine = Omit<DocumentLineRow, 'id' | 'sort_order' | 'class_id'>
 
 /** How the lines of one kind of document differ from the usual. */
-export interface LineRules {
+interface LineRules {
   archivedItems?: boolean
   /**
    * Finds the account of a line in place of the usual way. Its error messages should begin with `name`, such as "Line

@@ -8,7 +8,7 @@ import { readSettings, rememberSettings } from '../installation/settings'
 import type { Books } from '../ledger/books'
 import { cloudSettings, companyCloudId } from './settings'
 
-export interface FedAccount {
+interface FedAccount {
   itemId: string
   /** The company's name. */
   company: string

@@ -15,7 +15,7 @@ export interface Reached {
   bytes: Buffer
 }
 
-export interface Way {
+interface Way {
   host: Pick<Host, 'fetch'>
   /** The server's name for messages, such as "the backup service". */
   who: string

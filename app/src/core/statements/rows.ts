@@ -45,7 +45,7 @@ interface InTable {
 export type RowInTable = StatementRow & { inTable: InTable }
 
 /** A row that could not be read: what is wrong with it, and its text. */
-export interface RowProblem {
+interface RowProblem {
   line: number
   problem: string
   raw: string[] | string
@@ -56,7 +56,7 @@ export interface ReadRows {
   errors: RowProblem[]
 }
 
-export interface Reading {
+interface Reading {
   /** The headings of the table's columns. */
   headings: string[]
   dateOrder: DateOrder

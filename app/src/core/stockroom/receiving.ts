@@ -14,7 +14,7 @@ interface BillReceipt extends Omit<Voided, 'because'> {
 }
 
 /** The fields of a bill's line that matter for the stock. */
-export interface BoughtLine {
+interface BoughtLine {
   item_id: number | null
   qty_milli: number | null
   amount_cents: number

@@ -8,7 +8,7 @@ import { type LocationHolding, locationStock } from './places/holdings'
 import { type LotStock, listLots } from './places/lots'
 import { type ItemStock, listStock } from './stock'
 
-export interface StockroomFinding {
+interface StockroomFinding {
   /** The item's code. */
   code: string
   kind: 'locations' | 'negative location' | 'lots' | 'fifo quantity' | 'fifo value'

@@ -86,7 +86,7 @@ export function lowestAfter(db: Books, itemId: number, onHand: number, day?: str
   return lowest
 }
 
-export interface ItemLedger {
+interface ItemLedger {
   item: Pick<ItemRow, 'code' | 'name'>
   moves: LedgerMove[]
 }

@@ -10,7 +10,7 @@ import { stepsOf } from './costing/replay'
 import { existingItem } from './items'
 import { COST_METHODS, type CostMethod, type ItemStock, stockOf } from './stock'
 
-export interface Tracking {
+interface Tracking {
   itemCode: string
   /** The asset account for the value of the stock. */
   inventoryCode?: string | null

@@ -33,7 +33,7 @@ export function setUnits(db: Books, { itemCode, baseUnit, purchaseUnit, perPurch
   return true
 }
 
-export interface Converted {
+interface Converted {
   qtyMilli: number
   /** Empty when the unit has no name. */
   unit: string

@@ -13,7 +13,7 @@ export const CELLS_MAX = 5_000_000
 export const DELIMITERS = [',', ';', '\t', '|'] as const
 export type Delimiter = (typeof DELIMITERS)[number]
 
-export interface TextOptions {
+interface TextOptions {
   delimiter?: Delimiter
 }
 

@@ -12,7 +12,7 @@ const RELATIONSHIPS = `${SCHEMAS}/officeDocument/2006/relationships`
 const PACKAGE = `${SCHEMAS}/package/2006`
 const TYPES = 'application/vnd.openxmlformats'
 
-export interface WorkbookOptions {
+interface WorkbookOptions {
   title?: string
   company?: string
 }

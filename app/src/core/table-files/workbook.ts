@@ -5,7 +5,7 @@ import { sameWidth, sheetReader } from './sheet'
 import { openingTags } from './xml'
 import { unzip } from './zip'
 
-export interface Sheet {
+interface Sheet {
   name: string
   rows: TableRow[]
 }

@@ -1,7 +1,7 @@
 /** Reads the XML of workbooks tag by tag, and escapes text for writing it. */
 import { typedPartOf } from '../input'
 
-export interface Tag {
+interface Tag {
   /** The name without its namespace prefix, which some programs write. */
   name: string
   attributes: Map<string, string>

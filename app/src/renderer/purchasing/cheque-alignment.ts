@@ -7,7 +7,7 @@ import { amountField, form, html, note } from '../frame'
 const KEPT_AS = 'vx.chequeOffsets'
 
 /** In millimetres. */
-export interface Alignment {
+interface Alignment {
   offsetX: number
   offsetY: number
 }

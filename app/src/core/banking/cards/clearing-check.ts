@@ -12,7 +12,7 @@ import { balanceThrough } from '../../ledger/totals'
 import { type CardLinkRow, linkOf, listCardLinks } from './links'
 import { payoutsOnTheWay } from './payouts'
 
-export interface ClearingQuestion {
+interface ClearingQuestion {
   asOf?: string | null
   balanceAtProcessor?: number | null
   /** The one to check; if left out, the first that was linked. */

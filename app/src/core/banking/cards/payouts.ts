@@ -13,7 +13,7 @@ import type { Movement } from '../matching/movements'
 import { wordsIn } from '../matching/words'
 import { clearingOf, PROCESSORS } from './clearing-accounts'
 
-export interface Payout {
+interface Payout {
   id: number
   linkId: number
   processor: string
@@ -62,7 +62,7 @@ const arrivalsOf = (db: Books, since: string): { payoutId: number; entryId: numb
     since,
   )
 
-export interface ArrivedPayout {
+interface ArrivedPayout {
   clearing: AccountRow
   /** The processor whose feed brings the payments; null if the books have them already. */
   fedBy: string | null

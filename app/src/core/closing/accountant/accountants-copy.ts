@@ -40,7 +40,7 @@ export function readMark<Mark extends Cut>(text: string | null): Mark | null {
 
 type Stated = Pick<Cut, 'dividingDate' | 'createdAt' | 'token'> & { note: string }
 
-export type CopyState =
+type CopyState =
   | (Stated & { side: 'accountant'; entriesPosted: number; ceiling: string | null })
   | (Stated & {
       side: 'owner'

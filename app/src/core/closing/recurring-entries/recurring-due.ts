@@ -7,7 +7,7 @@ import { firstOpenDay } from '../../ledger/open-period'
 import { isTakenBack, listRecurring, type RecurringTemplate, scheduleOf } from './recurring'
 import { nextOccurrence } from './schedule'
 
-export interface DueItem {
+interface DueItem {
   recurringId: number
   name: string
   kind: RecurringTemplate['kind']
@@ -20,7 +20,7 @@ export interface DueItem {
   overdueDays: number
 }
 
-export interface DueRequest {
+interface DueRequest {
   asOf?: string | null
   /** How many dates of each template are checked at most. */
   limitPerTemplate?: number | null

@@ -10,14 +10,14 @@ import { existingRecurring, isTakenBack, type OccurrenceRow, type RecurringTempl
 import { isByWeek, nextOccurrence } from './schedule'
 
 /** One due date of a recurring transaction. */
-export interface Occurrence {
+interface Occurrence {
   recurringId: number
   dueDate: string
 }
 
 const NO_DUE_DATE = 'A due date is needed, as YYYY-MM-DD'
 
-export interface PostedOccurrence {
+interface PostedOccurrence {
   entryId: number | null
   billId: number | null
   dueDate: string

@@ -23,7 +23,7 @@ export interface TrialBalanceLine extends AccountLabel, Sides {
   line: number
 }
 
-export interface TrialBalanceRead {
+interface TrialBalanceRead {
   /** The day that stands above the balances; null where none does. */
   asAt: string | null
   rows: TrialBalanceLine[]

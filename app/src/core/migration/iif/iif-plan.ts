@@ -28,7 +28,7 @@ export interface IifPlanRow extends Pick<IifTransaction, 'line' | 'type' | 'date
   hash?: string
 }
 
-export interface UnknownAccount {
+interface UnknownAccount {
   name: string
   /** The number of rows that use it. */
   rows: number
@@ -54,7 +54,7 @@ export interface IifPlan {
   early: { count: number; until: string }
 }
 
-export interface IifOptions {
+interface IifOptions {
   accountMap?: AccountMap | null
 }
 

@@ -3,7 +3,7 @@ import { priceFrom } from '../../input'
 import { type Books, update, value } from '../../ledger/books'
 import { existingWorker } from '../workers'
 
-export interface BillingRate {
+interface BillingRate {
   /** Cents for an hour. */
   rate: number
   from: 'given' | 'item' | 'worker' | 'none'

@@ -56,7 +56,7 @@ export function startTimer(db: Books, clock: ClockStart): { startedAt: string } 
   return { startedAt }
 }
 
-export interface ClockStop {
+interface ClockStop {
   workerId: number
   /** The moment it stops at, in place of the present one. */
   now?: string | null
@@ -64,7 +64,7 @@ export interface ClockStop {
   round?: number | null
 }
 
-export interface ClockedTime {
+interface ClockedTime {
   /** The entry that was logged. */
   id: number
   hoursMilli: number

@@ -8,7 +8,7 @@ import { percentage } from '../percentage'
 import type { PayBasis, WorkerKind } from '../workers'
 import { isWanted, TIME, type TimeFilters } from './time-entries'
 
-export interface TimeOfJob {
+interface TimeOfJob {
   job_id: number
   job_code: string
   job_name: string
@@ -32,7 +32,7 @@ export const timeByJob = (db: Books, filters: Pick<TimeFilters, 'from' | 'to' | 
     { ...filters },
   )
 
-export interface Utilisation {
+interface Utilisation {
   worker_id: number
   name: string
   kind: WorkerKind
@@ -66,7 +66,7 @@ export function utilisation(db: Books, asked: Period): Utilisation[] {
   }))
 }
 
-export interface MissingTimesheet {
+interface MissingTimesheet {
   workerId: number
   name: string
   missing: string[]

@@ -11,7 +11,7 @@ export const timeWorkers = (db: Books): Pick<WorkerView, 'id' | 'name' | 'kind'>
   rows(db, 'SELECT id, name, kind FROM workers WHERE active ORDER BY name COLLATE NOCASE, id')
 
 /** Hours are thousandths. */
-export interface WeekSheet {
+interface WeekSheet {
   /** With the worker's billing rate, in cents per hour. */
   worker: Pick<WorkerView, 'id' | 'name' | 'kind'> & { billRate: number }
   weekStart: string

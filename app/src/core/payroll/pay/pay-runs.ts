@@ -101,7 +101,7 @@ export const releaseHours = (db: Books, of: 'id' | 'run_id', id: number): number
     id,
   )
 
-export interface PayRunListOptions {
+interface PayRunListOptions {
   /** Only the runs paid in this calendar year. */
   year?: number | string | null
   /** Only the run that an entry belongs to. */

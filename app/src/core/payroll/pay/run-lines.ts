@@ -46,7 +46,7 @@ export function addRunLine(db: Books, { runId, ...line }: LineRequest & { runId:
   return insert(db, 'pay_run_lines', { run_id: run.id, sort_order: last + 1, ...checkLine(db, line) })
 }
 
-export interface LineChange {
+interface LineChange {
   id: number
   /** Changes only the fields that it has. Null removes the job. */
   patch?: Partial<LineRequest> | null

@@ -22,7 +22,7 @@ export interface PostingOptions {
   memo?: string | null
 }
 
-export interface PostedPayRun {
+interface PostedPayRun {
   entryId: number
   runId: number
   /** What left the bank. */
@@ -80,7 +80,7 @@ function freeze(db: Books, line: PayRunLine, { settings }: PayRunView): void {
   update(db, 'pay_run_lines', line.id, { frozen_json: JSON.stringify(frozen) })
 }
 
-export interface TakingBack {
+interface TakingBack {
   id: number
   /** The date of the reversal; if left out, that of the run's entry while it is open. */
   date?: string | null

@@ -5,7 +5,7 @@ import { type Books, transact, update } from '../../ledger/books'
 import { chequeNumberFrom, goOnAfter, refuseUsedNumber } from './cheque-numbers'
 import { type ChequeView, existingCheque } from './cheques'
 
-export interface PrintedRun {
+interface PrintedRun {
   checkIds: number[]
   /** The number on the first sheet of paper, if it is not the one that was expected. */
   startNumber?: number | null

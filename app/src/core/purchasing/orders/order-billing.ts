@@ -12,7 +12,7 @@ export interface OrderedBillLine extends Partial<Omit<BillLineInput, 'accountId'
   poLineId?: number | null
 }
 
-export type MatchNote =
+type MatchNote =
   | { kind: 'unordered'; line: number; description: string; what: string }
   | {
       kind: 'price'
@@ -25,7 +25,7 @@ export type MatchNote =
     }
   | { kind: 'total'; ordered: number; billed: number; difference: number; what: string }
 
-export interface OrderMatch {
+interface OrderMatch {
   poId: number
   number: string
   ordered: number

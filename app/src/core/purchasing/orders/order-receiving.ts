@@ -13,7 +13,7 @@ export interface Delivery {
   note?: string | null
 }
 
-export interface ArrivedLine {
+interface ArrivedLine {
   lineId: number
   /** In thousandths. A line without a quantity above 0 counts as not delivered. */
   qty?: number | null

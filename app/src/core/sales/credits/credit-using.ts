@@ -14,7 +14,7 @@ import { existingInvoice, type InvoiceView } from '../invoices'
 import { freeDayOf } from '../undeposited'
 import { type CreditMemoView, type CreditRefundRow, existingCreditMemo } from './credit-notes'
 
-export interface CreditUse {
+interface CreditUse {
   creditId: number
   invoiceId: number
   /** Cents. */

@@ -1,7 +1,7 @@
 /** Which sales tax the customers were charged last time, so that nobody forgets it on the next document. */
 import { type Books, rows } from '../../ledger/books'
 
-export interface LastTaxRate {
+interface LastTaxRate {
   customer_id: number
   customer_name: string
   tax_rate_bp: number

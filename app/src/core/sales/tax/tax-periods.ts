@@ -5,7 +5,7 @@
 import { addDays, monthEnd, today } from '../../dates'
 import { type Books, rows } from '../../ledger/books'
 
-export interface TaxPeriod {
+interface TaxPeriod {
   kind: 'month' | 'quarter'
   /** "2026-05" or "2026-Q2". */
   label: string

@@ -35,7 +35,7 @@ export interface Adjustment {
   wentBack?: boolean | null
 }
 
-export type Adjusted =
+type Adjusted =
   | { changed: false; onHand: number; value: number }
   | { changed: true; entryId: number | null; change: number; value: number; onHand: number; value_cents: number }
 

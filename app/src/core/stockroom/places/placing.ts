@@ -65,7 +65,7 @@ function endOf(db: Books, id: number, direction: 'from' | 'to'): LocationRow {
   return location
 }
 
-export interface Placing {
+interface Placing {
   moveId: number
   locationId?: number | null
   /** The lot, if all of the goods belong to one. */

@@ -2,7 +2,7 @@
 import { type Books, row, rows, value } from '../../ledger/books'
 import { itemByCode } from '../items'
 
-export interface AssemblyRow {
+interface AssemblyRow {
   id: number
   /** The item that is produced. */
   item_id: number

@@ -6,7 +6,7 @@ import { fallsTo, wouldLeave } from '../costing/would-cost'
 import { getItemStock } from '../stock'
 import { type Component, existingAssembly } from './assemblies'
 
-export interface CostingAsked {
+interface CostingAsked {
   assemblyId: number
   builds?: number | null
   /** The date for the stock; by default all movements count. */
@@ -14,7 +14,7 @@ export interface CostingAsked {
 }
 
 /** All quantities are in thousandths. */
-export interface BuildPart {
+interface BuildPart {
   kind: 'item' | 'account'
   itemId?: number
   accountId?: number
@@ -27,7 +27,7 @@ export interface BuildPart {
   costCents: number
 }
 
-export interface Shortage {
+interface Shortage {
   code: string
   needMilli: number
   haveMilli: number

@@ -14,7 +14,7 @@ import { getItemStock, lowestAfter } from '../stock'
 import { reverseGoods, standingEntries } from '../voiding'
 import { type BuildRow, existingAssembly } from './assemblies'
 
-export interface Unbuild {
+interface Unbuild {
   buildId: number
   date: string
   note?: string | null
