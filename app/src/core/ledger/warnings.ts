@@ -83,13 +83,14 @@ export function checkEntry(
 }
 
 function readDraft(db: Books, { date, memo, lines, excludeEntryId }: EntryDraft): Draft {
+  const accounts = accountsById(db)
   const usable = (Array.isArray(lines) ? lines : [])
     .map((line) => ({
       accountId: wholeNumber(line?.accountId ?? accountByCode(db, line?.code ?? '')?.id) ?? 0,
       debit: wholeNumber(line?.debit) ?? 0,
       credit: wholeNumber(line?.credit) ?? 0,
     }))
-    .filter(({ accountId, debit, credit }) => accountId !== 0 && (debit > 0 || credit > 0))
+    .filter(({ accountId, debit, credit }) => accounts.has(accountId) && (debit > 0 || credit > 0))
   return {
     date: isDay(date) ? date : null,
     memo: textOf(memo),
@@ -186,10 +187,11 @@ const asPosted = ({ accountId, debit, credit }: Draft['lines'][number]) => ({
 function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
   const accounts = accountsById(db)
   if (!lines.some(({ accountId, debit }) => debit > 0 && accounts.get(accountId)?.type === 'equity')) return []
-  return [...new Set(lines.map(({ accountId }) => accountId))].flatMap((accountId): EntryWarning[] => {
-    const account = accounts.get(accountId)
+  return [...accounts.values()].flatMap((account): EntryWarning[] => {
+    const { id: accountId, type, cash_like } = account
+    if (type !== 'asset' || !cash_like) return []
     const moved = sumOf(lines, (line) => (line.accountId === accountId ? line.debit - line.credit : 0))
-    if (account?.type !== 'asset' || !account.cash_like || moved >= 0) return []
+    if (moved >= 0) return []
     const balance = balanceThrough(db, accountId, LAST_DATE) - movedBy(db, excluded, accountId) + moved
     if (balance >= 0) return []
     return [

@@ -50,15 +50,19 @@ export const shippedMilli = (l: string): string => `(
   WHERE f.so_line_id = ${l}.id AND i.status <> 'void')`
 
 export function fulfilment(db: Books, orderId: number): OrderFulfilment {
-  const lines = rows<OrderLineRow & Pick<OrderLine, 'item_code' | 'tracked' | 'revenue_code' | 'shippedMilli'>>(
+  const found = rows<OrderLineRow & Pick<OrderLine, 'item_code' | 'tracked' | 'revenue_code' | 'shippedMilli'>>(
     db,
     `SELECT l.*, t.code AS item_code, t.tracked, a.code AS revenue_code, ${shippedMilli('l')} AS shippedMilli
      FROM so_lines l JOIN accounts a ON a.id = l.revenue_account_id LEFT JOIN items t ON t.id = l.item_id
      WHERE l.so_id = ? ORDER BY l.sort_order, l.id`,
     orderId,
-  ).map((line): OrderLine => {
+  )
+  // Many lines may have the same item.
+  const items = new Set(found.flatMap(({ item_id, tracked }) => (tracked && item_id) || []))
+  const onHand = new Map([...items].map((id) => [id, onHandOf(db, id)]))
+  const lines = found.map((line): OrderLine => {
     const remainingMilli = Math.max(0, line.qty_milli - line.shippedMilli)
-    const onHandMilli = line.item_id !== null && line.tracked ? onHandOf(db, line.item_id) : null
+    const onHandMilli = onHand.get(line.item_id ?? 0) ?? null
     return {
       ...line,
       remainingMilli,

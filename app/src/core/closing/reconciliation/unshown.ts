@@ -131,11 +131,10 @@ const untickedOn = (db: Books, asked: { accountId: number; since: string; throug
   movedBy(
     db,
     `l.account_id = @accountId AND (e.reverses_id IS NULL OR ${tickedBy('e.reverses_id', '@accountId')} IS NOT NULL) AND e.id IN (
-       SELECT entry_id FROM journal_lines
-       WHERE account_id = @accountId AND dated > @since AND dated <= @through
-         AND NOT EXISTS (
-           SELECT 1 FROM journal_lines own CROSS JOIN cleared_lines ON line_id = own.id
-           WHERE own.entry_id = journal_lines.entry_id AND own.account_id = @accountId))
+       SELECT entry_id FROM journal_lines WHERE account_id = @accountId AND dated > @since AND dated <= @through)
+     AND NOT EXISTS (
+       SELECT 1 FROM journal_lines own CROSS JOIN cleared_lines ON line_id = own.id
+       WHERE own.entry_id = e.id AND own.account_id = @accountId)
      AND NOT ${isReversed('e')}`,
     asked,
   )

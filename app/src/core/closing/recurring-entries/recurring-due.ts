@@ -26,15 +26,18 @@ interface DueRequest {
   limitPerTemplate?: number | null
 }
 
-const DATES_MAX = 24
+const DATES_USUAL = 24
+/** Ten years of weeks. Up to the end of the calendar there may be more dates than fit into the memory. */
+const DATES_MAX = 520
 
 /** All due dates up to a day that are neither posted nor skipped, the oldest first. */
 export function dueList(db: Books, { asOf, limitPerTemplate }: DueRequest = {}): DueItem[] {
   const day = dayFrom(asOf ?? today(), 'A date is needed, as YYYY-MM-DD')
+  const limit = Math.min(limitPerTemplate ?? DATES_USUAL, DATES_MAX)
   return listRecurring(db)
     .filter((template) => template.active || hasEnded(template))
     .flatMap((template) =>
-      dueDates(db, template, day, limitPerTemplate ?? DATES_MAX).map((dueDate) => ({
+      dueDates(db, template, day, limit).map((dueDate) => ({
         recurringId: template.id,
         name: template.name,
         kind: template.kind,
