@@ -174,3 +174,9 @@ test('a backup that another program has made by the description of the format op
   expect(manifest).toMatchObject({ company: 'Harbour Bakery', entries: 60 })
   expect(readFileSync(opened, 'utf8')).toMatch(/^Rent for month 0: .*Rent for month 59: \w{64}\n$/s)
 })
+
+test('a passphrase that passes for a key opens what an earlier version has sealed with it as it was typed', async () => {
+  const source = join(import.meta.dirname, 'sealed-with-dashes.vxb')
+  await unseal({ source, dest: opened, secret: 'Nine–slow–herons–1–pond–42XYZ' })
+  expect(readFileSync(opened, 'utf8')).toBe('books of old')
+})

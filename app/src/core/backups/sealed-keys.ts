@@ -47,14 +47,30 @@ const MEMORY_BESIDE_BYTES = 2 ** 20
  * Does the work that makes guessing slow. A file can ask for half a minute of it, so it runs on one of our own threads:
  * those of Node also read and write all files.
  */
-export const stretchSecret = (secret: string, salt: Uint8Array, settings: KeySettings): Uint8Array =>
-  scryptSync(canonicalSecret(secret), salt, 32, { ...settings, maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES })
+export const stretchSecret = (form: string, salt: Uint8Array, settings: KeySettings): Uint8Array =>
+  scryptSync(form, salt, 32, { ...settings, maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES })
 
-export async function deriveKeys(secret: string, salt: Buffer, { N, r, p }: KeySettings): Promise<SealingKeys> {
+export const newKeys = (secret: string, salt: Buffer, settings: KeySettings): Promise<SealingKeys> =>
+  keysOf(canonicalSecret(secret), salt, settings)
+
+/** The keys that were made from a secret, by their verifier; null when it is the wrong secret. */
+export async function matchingKeys(
+  secret: string,
+  { salt, verifier, kdf }: { salt: Buffer; verifier: Buffer; kdf: KeySettings },
+): Promise<SealingKeys | null> {
+  // Earlier versions took a key that was set with other dashes than "-" for a passphrase.
+  for (const form of new Set([canonicalSecret(secret), secret.normalize('NFKC')])) {
+    const keys = await keysOf(form, salt, kdf)
+    if (timingSafeEqual(keys.verifier, verifier)) return keys
+  }
+  return null
+}
+
+async function keysOf(form: string, salt: Buffer, { N, r, p }: KeySettings): Promise<SealingKeys> {
   const settings = { N, r, p }
   const master = isMainThread
-    ? await inBackground('stretchSecret', secret, salt, settings)
-    : stretchSecret(secret, salt, settings)
+    ? await inBackground('stretchSecret', form, salt, settings)
+    : stretchSecret(form, salt, settings)
   const keyFor = (label: string) => Buffer.from(hkdfSync('sha256', master, salt, label, 32))
   const verifier = createHmac('sha256', keyFor(VERIFIER_LABEL)).update(VERIFIER_MESSAGE).digest()
   return { encryption: keyFor(ENCRYPTION_LABEL), verifier: verifier.subarray(0, VERIFIER_BYTES) }
@@ -83,7 +99,7 @@ export async function makeVerifier(secret: string, chosen: ChosenKeySettings = {
   refuseWeakSettings(chosen, 'Refusing to record a passphrase with weaker key settings than the default.')
   const { kdf = KDF } = chosen
   const salt = randomBytes(SALT_BYTES)
-  const { verifier } = await deriveKeys(secret, salt, kdf)
+  const { verifier } = await newKeys(secret, salt, kdf)
   return { salt: salt.toString('base64'), verifier: verifier.toString('base64'), kdf }
 }
 
@@ -94,7 +110,7 @@ export async function checkVerifier(secret: string, record: Partial<VerifierReco
     const verifier = Buffer.from(record.verifier ?? '', 'base64')
     const { kdf = KDF } = record
     if (salt.length !== SALT_BYTES || verifier.length !== VERIFIER_BYTES || !isBelievable(kdf)) return false
-    return timingSafeEqual((await deriveKeys(secret, salt, kdf)).verifier, verifier)
+    return (await matchingKeys(secret, { salt, verifier, kdf })) !== null
   } catch {
     return false
   }

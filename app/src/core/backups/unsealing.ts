@@ -1,5 +1,4 @@
 /** Decrypts `.vxb` backups, and shows what one contains. */
-import { timingSafeEqual } from 'node:crypto'
 import { type FileHandle, stat } from 'node:fs/promises'
 import { PassThrough } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -11,7 +10,7 @@ import { openOrdinary } from '../ordinary-files'
 import { believable } from './packing'
 import { FRAME_HEAD, type FramePlace, isLast, openFrame, type Seal, TAG_BYTES } from './sealed-frames'
 import { type FoundHeader, readHeader } from './sealed-header'
-import { deriveKeys, type KeySettings } from './sealed-keys'
+import { type KeySettings, matchingKeys } from './sealed-keys'
 
 /** A frame may be this much longer than the header says, which leaves room for the manifest. */
 const FRAME_BEYOND_CHUNK_BYTES = 65_536
@@ -108,9 +107,9 @@ async function withFile<Result>(path: string, work: (file: FileHandle) => Promis
 }
 
 /** The keys of a backup; null when the passphrase is wrong. */
-async function sealOf({ bytes, salt, nonceBase, verifier, kdf }: FoundHeader, secret: string): Promise<Seal | null> {
-  const keys = await deriveKeys(secret, salt, kdf)
-  return timingSafeEqual(keys.verifier, verifier) ? { header: bytes, nonceBase, encryption: keys.encryption } : null
+async function sealOf(header: FoundHeader, secret: string): Promise<Seal | null> {
+  const keys = await matchingKeys(secret, header)
+  return keys && { header: header.bytes, nonceBase: header.nonceBase, encryption: keys.encryption }
 }
 
 async function openSealed(file: FileHandle, { bytes, chunkBytes }: FoundHeader, seal: Seal) {
