@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createApi } from '../../src/api'
@@ -79,10 +79,14 @@ test('books whose computer is lost come back by what is on paper, and know their
     expect.stringContaining('https://store.example<'),
     expect.not.stringContaining(SECRET),
   ])
+
+  const place = { endpoint: 'https://store.example/', companyId: ` ${companyId.toUpperCase()}` }
+  truncateSync(join(bakery.company, 'company.orvane'))
+  await expect(ask('backup:list', {})).rejects.toThrow('The file of these books is damaged')
+  expect((await ask('cloud:list', place)).backups).toHaveLength(1)
   api.closeCompany()
 
   const elsewhere = createApi(hostWith({ fetch: store.fetch, chooseFolder: async () => answers.folder }))
-  const place = { endpoint: 'https://store.example/', companyId: ` ${companyId.toUpperCase()}` }
   await expect(elsewhere.call('cloud:list', { companyId })).rejects.toThrow("Type the service's address and the")
   await expect(askedBy('key', () => elsewhere.call('cloud:list', place))).rejects.toThrow('Only whoever owns the books')
   const { backups } = (await elsewhere.call('cloud:list', place)) as CloudBackups
