@@ -40,6 +40,7 @@ test('what was posted is in the trial balance, and still there when the program 
 test('what is in a till is balanced by sales, and not by what was paid by card', async ({ program }) => {
   const { click, fill, sees, ask } = program
   await program.createCompany()
+  await ask('accounts:create', { code: '1005', name: 'Savings', type: 'asset', cashLike: true })
   await click('day’s takings')
   await fill('Debit', '60', 0)
   await click('Balance it')

@@ -40,6 +40,9 @@ export const DEFAULT_COA: NewAccount[] = [
   { code: '6990', name: 'Utilities', type: 'expense' },
 ]
 
+/** How tills are called. Nothing else tells them from bank accounts whose statements come on paper. */
+export const TILL = /\b(petty|tills?\b|drawer|cash (register|box)|on hand)/i
+
 /**
  * The purposes for which the program itself needs accounts, each with the number of its account in this chart. Which
  * account a company has for a purpose is asked of `own-accounts.ts`.
