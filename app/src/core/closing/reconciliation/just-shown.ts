@@ -35,7 +35,7 @@ function closestTo(
   const shown = reconcilableLines(db, id, {}, { isWanted: IS_SHOWN, values: { since } })
   if (!shown.length) return undefined
   // On the first statement, the earliest line may be what the books began with.
-  const [first] = since ? [] : reconcilableLines(db, id, { limit: 1 })
+  const [first] = since ? [] : reconcilableLines(db, id, { limit: 1 }, { isWanted: `NOT (${IS_TAKEN_BACK})` })
   const withFirst = first ? [first, ...shown.filter(({ line_id }) => line_id !== first.line_id)] : shown
   const [closest] = [shown, withFirst]
     .map((lines) => ({ lines, out: Math.abs(closing_cents - opening_cents - sumOf(lines, ({ effect }) => effect)) }))
