@@ -349,6 +349,26 @@ test('of all that one row has paid, nothing stays paid once a part of it is take
   expect([owed(), balanceThrough(db, bank, '2026-12-31'), importQueue(db).waiting]).toEqual([paid - 70_000, 0, 1])
 })
 
+test.each([
+  ['its reversal first', [0, 1]],
+  ['the new entry first', [1, 0]],
+])('what was recorded from a row and corrected counts once when the correction is undone, %s', (_, order) => {
+  const db = newBooks()
+  const bank = accountByCode(db, '1000')?.id ?? 0
+  const row = { date: '2026-03-09', description: 'TRANSFER', reference: '', amount: -500 }
+  commitImport(db, { accountId: bank, rows: [row], sourceName: 'march.csv' })
+  recordBankRow(db, { rowId: 1, parts: [], others: [{ accountCode: '6600', amount: -500 }] })
+  const lines = [
+    { code: '6700', debit: 500 },
+    { code: '1000', credit: 500 },
+  ]
+  const { entry_id: entryId } = existingBankRow(db, 1)
+  const { reversalId, replacementId } = correctEntry(db, entryId as number, { date: '2026-03-10', lines })
+  for (const at of order) reverseEntry(db, [reversalId, replacementId][at] as number, { date: '2026-03-10' })
+  expect([balanceThrough(db, bank, '2026-12-31'), importQueue(db).waiting]).toEqual([-500, 1])
+  expect(rowsToReview(db)).toMatchObject([{ belongsTo: { kind: 'entry' } }])
+})
+
 test('a row that is put back leaves nothing paid that was recorded from it, and what was typed before it stays', () => {
   const db = newBooks()
   const bank = accountByCode(db, '1000')?.id ?? 0
