@@ -151,9 +151,9 @@ const refundsIn = (db: Books, asked: Asked): RefundedCredit[] =>
      SELECT n.id, number, date, c.name AS customer, tax_rate_bp AS rateBp, tax_rate_bp, subtotal, taxable_base, moved.refunded,
        (SELECT IFNULL(SUM(amount_cents), 0) FROM credit_refunds r
         WHERE credit_id = n.id AND refund_date <= @dayBefore AND ${stoodOn('r', 'voided = 0', '@dayBefore')})
-         + SUM(moved.refunded) OVER (PARTITION BY n.id ORDER BY date, moved.id) AS refundedToDate
+         + SUM(moved.refunded) OVER (PARTITION BY n.id ORDER BY date, moved.refunded, moved.id) AS refundedToDate
      FROM moved JOIN ${CREDIT_SUMS} n ON n.id = credit_id JOIN customers c ON c.id = n.customer_id
-     ORDER BY date, moved.id`,
+     ORDER BY date, moved.refunded, moved.id`,
     asked,
   ).map((refund) => {
     const { id, number, date, customer, rateBp, refunded, refundedToDate } = refund
