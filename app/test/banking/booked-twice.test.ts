@@ -475,7 +475,7 @@ test('what closing names is united, though the row that waits may be either of t
 })
 
 test.each([
-  ['entries:unite', /: entry 1 of 2026-05-04 was taken back. .* reverse entry 4 /],
+  ['entries:unite', /: entry 1 of 2026-05-04 was taken back. .* post it once more /],
   ['entries:keepBoth', /: both stay in the books/],
 ])('whoever answers after somebody who has chosen %s is told what was done', async (first, done) => {
   const earlierIds = [await typed('2026-05-04', 'Rent')]
