@@ -1414,6 +1414,8 @@ test('posting a row to an account warns when it looks like an open invoice, or l
   expect(doubts(3, '1200')).toEqual([expect.stringContaining('this money settles nothing')])
   expect(doubts(3, '2000')).toEqual([expect.stringContaining('this money settles nothing')])
   expect(doubts(4, '2000')).toEqual([expect.stringContaining('this money settles nothing')])
+  const ofRest = (categoryCode: string) => doubtsAbout(db, { rowId: 4, categoryCode, amount: 10_000, isRest: true })
+  expect([ofRest('1200'), ofRest('4000')]).toEqual([[expect.stringContaining('this money settles nothing')], []])
 
   recordPayment(db, { invoiceId: 1, date: '2026-03-09', amount: 20_000, depositAccountCode: '1100' })
   bring([['2026-03-10', 'CASH', 1500]], { fileSha: 'f1' })

@@ -130,14 +130,20 @@ test.each([
   expect(await call('import:rows', { status: 'ignored' })).toMatchObject([{ entry_id: twice.entryId }])
 })
 
-test('whoever has said that a row is new money is not asked again', async () => {
+test.each([
+  ['posted to an account', 'import:post', { categoryCode: '6990' }],
+  [
+    'split',
+    'import:record',
+    { parts: [], others: [-100_000, -20_000].map((amount) => ({ accountCode: '6990', amount })), was: { open: [] } },
+  ],
+])('whoever has said that a row is new money is not asked again once it is %s', async (_, name, coding) => {
   await typed('2026-05-04', 'Harbour')
   await bring(['2026-05-05', 'HARBOUR 77120', -120_000, null])
-  const coding = { rowId: 1, categoryCode: '6990' }
-  const denied = await call<string[]>('import:check', coding)
+  const denied = await call<string[]>('import:check', { rowId: 1, categoryCode: '6990' })
   expect(denied).toEqual([expect.stringContaining('“Harbour”')])
-  await expect(call('import:post', { ...coding, denied: denied[0] })).rejects.toThrow('have to be a list')
-  expect(await asked('import:post', { ...coding, denied })).toEqual([])
+  await expect(call(name, { rowId: 1, ...coding, denied: denied[0] })).rejects.toThrow('have to be a list')
+  expect(await asked(name, { rowId: 1, ...coding, denied })).toEqual([])
   expect(await twiceThrough('2026-05-31')).toEqual([])
 })
 
