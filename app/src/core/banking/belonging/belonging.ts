@@ -4,7 +4,7 @@
  */
 import { type Books, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
-import { type BankRow, manyWait } from '../bank-rows'
+import { type BankRow, entriesToldBy, manyWait } from '../bank-rows'
 import { incomingDuplicates, type NewRow, waitingDuplicates } from '../duplicates/duplicates'
 import { isNamed, MAY_BE, oddsOf } from '../matching/judge'
 import { type Movement, type ReadMovement, type ToldRow, toldRows, waitingRows } from '../matching/movements'
@@ -117,7 +117,7 @@ export function weighed(db: Books, { id }: Pick<BankRow, 'id'>, matched = matche
 const PERHAPS = 30
 
 /** The entries that seem to have the money of rows which have not come in yet. */
-export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row, number> {
+export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row, number | null> {
   const twice = incomingDuplicates(db, rows)
   const others: (Row & Movement)[] = rows.filter((row) => !twice.has(row))
   const entries = inBooks(db, others)
@@ -127,8 +127,11 @@ export function entriesWith<Row extends NewRow>(db: Books, rows: Row[]): Map<Row
     const odds = oddsOf(entry, row)
     return odds < MAY_BE ? 0 : odds
   }
-  const found = [...twice, ...pairUp(others, leftAmong(entries), perhaps)]
-  return new Map(found.flatMap(([row, { entryId }]) => (entryId === null ? [] : [[row, entryId]])))
+  const found = pairUp(others, leftAmong(entries), perhaps)
+  return new Map([
+    ...[...twice].map(([row, { id }]) => [row, entriesToldBy(db, id).at(-1) ?? null] as const),
+    ...[...found].map(([row, { entryId }]) => [row, entryId] as const),
+  ])
 }
 
 export { besides, namedFirst, untold } from './besides'

@@ -8,7 +8,7 @@ import { type Books, rows } from '../../ledger/books'
 import { remembering } from '../../remembering'
 import type { RowInTable, StatementRow } from '../../statements/rows'
 import { isFromFeed, isFromOfx } from '../bank-rows'
-import { daysAround } from '../matching/days'
+import { DAYS_BETWEEN_COLUMNS, daysAround } from '../matching/days'
 import { plain, readSaid, saidOf } from '../matching/said'
 import { type IdentifiedRow, withOccurrences } from './row-hashes'
 
@@ -123,9 +123,6 @@ function rowBefore(row: StoredRow, headings: string[]): RowBefore {
     comparedDay: day ?? row.date,
   }
 }
-
-/** The day of a movement may differ by so much between the columns of a table. */
-const DAYS_BETWEEN_COLUMNS = 31
 
 function storedLike(db: Books, accountId: number, told: RowInTable[]): StoredRow[] {
   const days = told.flatMap(({ date, inTable }) => [date, ...Object.values(inTable.otherDays)])

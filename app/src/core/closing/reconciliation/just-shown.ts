@@ -1,4 +1,5 @@
 /** Finds the ticks with which a statement balances by the bank's own rows, or comes closer to that. */
+import { toldBy } from '../../banking/bank-rows'
 import { isMistake, isStanding } from '../../banking/matching/entries'
 import { type Books, value } from '../../ledger/books'
 import { plainMoney, sumOf } from '../../ledger/money'
@@ -52,7 +53,7 @@ function changesSeveral(db: Books, { reconciliation: { id } }: Facts, lines: Rec
 
 /** Whether the bank has shown a line on some days, in SQL. */
 const isShownOn = (days: string): string => `entry_id IN (
-  SELECT IFNULL(m.entry_id, r.entry_id) FROM bank_rows r LEFT JOIN matched_entries m ON m.row_id = r.id
+  SELECT told.id FROM bank_rows r JOIN journal_entries told ON told.id IN ${toldBy('r')}
   WHERE r.account_id = @account_id AND txn_date ${days})`
 
 const IS_SHOWN = isShownOn('<= @statement_date AND txn_date > @since')
