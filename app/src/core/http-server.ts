@@ -13,6 +13,8 @@ const LIMITS = {
 const REQUEST_WITHIN_MS = 30_000
 const UNHEARD_MAX = 200
 const LAST_ANSWERS_WITHIN_MS = 2000
+/** What all answers may take up in memory until their callers read them: several of the longest. */
+const UNREAD_MAX_BYTES = 256 * 2 ** 20
 
 export interface HttpServer {
   port: number
@@ -28,15 +30,28 @@ export interface HttpServer {
  */
 type Answering = (request: IncomingMessage, response: ServerResponse, letIn: () => void) => Promise<void>
 
-/** A request that has not arrived completely within `requestTimeout`, in milliseconds, is given up. */
+/**
+ * A request that has not arrived completely within `requestTimeout`, in milliseconds, is given up. So are the oldest
+ * answers that nobody reads, while all of them have more than `unreadMaxBytes`.
+ */
 export async function startHttpServer(
   port: number,
   address: string,
   answer: Answering,
-  { requestTimeout = REQUEST_WITHIN_MS } = {},
+  { requestTimeout = REQUEST_WITHIN_MS, unreadMaxBytes = UNREAD_MAX_BYTES } = {},
 ): Promise<HttpServer> {
   /** Connections of strangers that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
+  /** Answers that have not left this computer's memory yet, the oldest first. */
+  const unread = new Set<ServerResponse>()
+  const limitUnread = () => {
+    let bytes = [...unread].reduce((sum, { writableLength }) => sum + writableLength, 0)
+    for (const response of [...unread].slice(0, -1)) {
+      if (bytes <= unreadMaxBytes) return
+      bytes -= response.writableLength
+      response.destroy()
+    }
+  }
   const server = createServer({ ...LIMITS, requestTimeout }, async (request, response) => {
     const letIn = () => unheard.delete(request.socket)
     request.once('end', letIn)
@@ -44,6 +59,10 @@ export async function startHttpServer(
     response.setHeader('connection', 'close')
     try {
       await answer(request, response, letIn)
+      if (response.destroyed) return
+      unread.add(response)
+      response.once('close', () => unread.delete(response))
+      limitUnread()
     } catch {
       // Nobody else would catch it, and the whole program would end.
       if (response.headersSent) response.destroy()

@@ -50,7 +50,10 @@ export async function startHost({ api, name, port }: Hosting): Promise<HostServe
   }
   // Listens on IPv4 only. The addresses shown to people are of that kind, and IPv6 is often reachable from the
   // internet. A large file takes its time over a wireless network.
-  const server = await startHttpServer(port, '0.0.0.0', receive, { requestTimeout: FILE_PATIENCE_MS })
+  const server = await startHttpServer(port, '0.0.0.0', receive, {
+    requestTimeout: FILE_PATIENCE_MS,
+    unreadMaxBytes: HELD_MAX_BYTES,
+  })
   return {
     ...server,
     company,

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { readdirSync, renameSync } from 'node:fs'
-import { request } from 'node:http'
+import { request, type ServerResponse } from 'node:http'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -212,6 +213,21 @@ test('whatever goes wrong while a request is answered ends that request alone', 
   expect((await get('/')).status).toBe(500)
   await expect(get('/begun').then((reply) => reply.text())).rejects.toThrow()
   expect(await (await get('/fine')).text()).toBe('fine')
+  await server.stop()
+})
+
+test('a program that does not read its answers fills no memory, and others get theirs', async () => {
+  const long = 'x'.repeat(20 * 2 ** 20)
+  const answer = async (_: unknown, response: ServerResponse) => void response.end(long)
+  const server = await startHttpServer(0, '127.0.0.1', answer, { unreadMaxBytes: 2 * long.length })
+  const callers = Array.from({ length: 6 }, () => connect(server.port, '127.0.0.1').on('error', () => {}))
+  for (const caller of callers) {
+    caller.write('GET / HTTP/1.1\r\nhost: x\r\n\r\n')
+    await once(caller, 'readable')
+  }
+  expect(await (await fetch(`http://127.0.0.1:${server.port}`)).text()).toHaveLength(long.length)
+  await Promise.all(callers.map((caller) => once(caller.resume(), 'close')))
+  expect(callers.filter(({ bytesRead }) => bytesRead > long.length).length).toBeLessThan(3)
   await server.stop()
 })
 
