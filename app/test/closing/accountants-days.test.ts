@@ -36,17 +36,19 @@ const EARNED = ['after the dividing date', 'takes back entry', "accountant's cop
 
 /**
  * Posts, reverses or corrects any entry: to other accounts, or to other classes. The bank has told of every second one, and its
- * own day may be closed.
+ * own day may be closed. What is reversed here stays so: restored, its row would wait in the copy, but never with the owner.
  */
-function adjust(copy: Books, by: Chance): void {
+function adjust(copy: Books, by: Chance, lastOfOwner: number): void {
   unlockThrough(copy, by.pick([null, '2025-06-30']))
   const standing = rows<{ id: number }>(
     copy,
     `SELECT id FROM journal_entries e WHERE entry_date <= ? AND source <> 'year_end'
        AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = e.id)
-       AND ${by.pick(['TRUE', isMatched('e.id')])}`,
+       AND (id <= ? OR reverses_id IS NULL) AND ${by.pick(['TRUE', isMatched('e.id')])}`,
     DIVIDING,
+    lastOfOwner,
   )
+  if (!standing.length) return
   const { id, mendOn, lines } = existingEntry(copy, by.pick(standing).id)
   const date = by.pick([mendOn, DIVIDING])
   const corrected = (change: (line: EntryLine) => object) =>
@@ -83,11 +85,11 @@ test.each([3, 4])(
     for (let turn = 0; turn < 500; turn++) anyEvent(db, by)
     unlockThrough(db, null)
     const path = join(folder, 'copy.orvane')
-    await exportCopy(db, { dividingDate: DIVIDING, path })
+    const { entriesAtCut } = await exportCopy(db, { dividingDate: DIVIDING, path })
     const copy = openCompany(path)
     migrateAll(copy)
 
-    for (let turn = 0; turn < 30; turn++) adjust(copy, by)
+    for (let turn = 0; turn < 30; turn++) adjust(copy, by, entriesAtCut)
     setLockDate(copy, DIVIDING)
     closeYear(copy, { year: 2025 })
     importChanges(db, { payload: exportChanges(copy).payload })
