@@ -1,7 +1,7 @@
 /**
  * Attaches filed receipts to bank rows, and to entries. When a row is posted, its receipt is linked to the entry.
  */
-import { existingBankRow } from '../banking/bank-rows'
+import { entriesToldBy, existingBankRow } from '../banking/bank-rows'
 import { today } from '../dates'
 import { linkDocument } from '../documents/attaching'
 import type { DocumentRow } from '../documents/filing'
@@ -71,8 +71,8 @@ export function placeReceipt(db: Books, { documentId, rowId, entryId }: Placing)
 
 export function attachToRow(db: Books, { documentId, rowId }: { documentId: number; rowId: number }) {
   const document = existingDocument(db, documentId)
-  const { id, status, receipt_document_id: other } = existingBankRow(db, rowId)
-  if (status === 'posted') {
+  const { id, receipt_document_id: other } = existingBankRow(db, rowId)
+  if (entriesToldBy(db, id).length) {
     throw new Error('That row is already in the books. Attach the receipt to the transaction instead.')
   }
   if (other !== null && other !== document.id) {
@@ -83,8 +83,10 @@ export function attachToRow(db: Books, { documentId, rowId }: { documentId: numb
 }
 
 export function detachFromRow(db: Books, { rowId }: { rowId: number }) {
-  const { id, status } = existingBankRow(db, rowId)
-  if (status === 'posted') throw new Error('That row is posted. Remove the document from the transaction instead.')
+  const { id } = existingBankRow(db, rowId)
+  if (entriesToldBy(db, id).length) {
+    throw new Error('That row is posted. Remove the document from the transaction instead.')
+  }
   update(db, 'bank_rows', id, { receipt_document_id: null })
   return { rowId: id, detached: true }
 }
