@@ -8,6 +8,7 @@ import { accountByCode } from '../../ledger/accounts'
 import { type Books, insert } from '../../ledger/books'
 import { plainMoney, sumOf } from '../../ledger/money'
 import { existingVendor } from '../../purchasing/vendors'
+import { checkLength } from '../../trade/lines'
 import { KINDS, type RecurringTemplate, type TemplateLine } from './recurring'
 import { type Frequency, firstOccurrence, frequencyFrom, isByWeek } from './schedule'
 
@@ -38,6 +39,9 @@ export function createRecurring(db: Books, asked: NewRecurring): number {
   const dayOfMonth = wholeFrom(day, 'The day of the month must be 1 to 31', 1, 31)
   const content =
     kind === 'bill' ? billOf(db, asked, given) : { vendorId: null, payload: { lines: entryOf(db, given) } }
+  // Every list of templates has all their lines.
+  const texts = content.payload.lines.map(({ memo = '', description = memo }: TemplateLine) => ({ description }))
+  checkLength(texts, 'recurring transaction')
 
   return insert(db, 'recurring', {
     name,
