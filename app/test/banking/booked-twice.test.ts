@@ -147,6 +147,26 @@ test.each([
   expect(await twiceThrough('2026-05-31')).toEqual([])
 })
 
+test.each([
+  ['a bill', [0, -91_100]],
+  ['a payment', [-11_100, -80_000]],
+])('the rest of a row gives way to %s, and the other parts of it stay', async (what, putBack) => {
+  const parts = [{ kind: 'bill', id: await bill(80_000), amount: -80_000 }]
+  await bring(['2026-05-05', 'HARBOUR ESTATES', -91_100, null])
+  const others = [{ accountCode: '6600', amount: -11_100 }]
+  await call('import:record', { rowId: 1, parts, others, was: { open: [80_000] } })
+  const billId = await bill(11_100)
+  if (what === 'a payment') await call('bills:pay', { billId, date: '2026-05-05', amount: 11_100 })
+  const balances = () => ['1000', '2000', '6600'].map(balanceOf)
+  expect(balances()[2]).toBe(102_200)
+  const [twice] = (await twiceThrough('2026-05-31')) as [BookedTwice]
+  await unite(twice)
+  expect([await twiceThrough('2026-05-31'), balances()]).toEqual([[], [-91_100, 0, 91_100]])
+  // What was not recorded from the row stays when that is put back.
+  await call('import:restore', { rowId: 1 })
+  expect(balances()).toEqual([...putBack, 91_100])
+})
+
 test('what was paid before the last closing is compared with the rows that were posted since', async () => {
   await payBill('2026-05-30')
   setLockDate(api.db as Books, '2026-05-31')

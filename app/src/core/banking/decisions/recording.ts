@@ -200,7 +200,7 @@ const madeSince = (db: Books, last: number, { account_id: accountId }: BankRow) 
     { last, accountId },
   )
 
-function noteRecorded(db: Books, rowId: number, entryId: number): void {
+export function noteRecorded(db: Books, rowId: number, entryId: number): void {
   change(db, 'DELETE FROM matched_entries WHERE row_id = ? AND entry_id = ?', rowId, entryId)
   insert(db, 'matched_entries', { row_id: rowId, entry_id: entryId, is_recorded: 1 })
 }
