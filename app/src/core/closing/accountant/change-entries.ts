@@ -65,12 +65,11 @@ export function checkReversals(db: Books, incoming: IncomingEntries, out: CopyOu
     const [target, replaced] = [reverses, replaces].map((other) => targetNamed(nameOf(other)))
     const isOwn = [target, replaced].every((other) => !other || isOfCopy(other, out))
     const isFree = !replaced || replaced.reversedBy !== null || seen.has(nameOf(replaces))
-    if (!isOwn || !isFree || (target && shapeOf(lines) !== target.mirror)) altered++
-    else if (reverses && (target?.reversedBy || seen.has(nameOf(reverses)))) {
+    if (reverses && (target?.reversedBy || seen.has(nameOf(reverses)))) {
       const by = target?.reversedBy ? `here, by entry ${target.reversedBy}` : 'in the same file'
       problems.push(`"${memo}" of ${date} takes back what was taken back already ${by}. It would count twice.`)
       takenBackTwice.push(copyId)
-    }
+    } else if (!isOwn || !isFree || (target && shapeOf(lines) !== target.mirror)) altered++
     if (reverses) seen.add(nameOf(reverses))
   }
   if (altered) {
