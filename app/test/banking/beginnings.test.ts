@@ -125,7 +125,13 @@ test.each<[string, string, [string, string], number, object | null]>([
     1_003_000,
     { began_on: '2026-11-19', began_cents: 1_030_000, lacking_cents: 27_000, entry: { id: 1 } },
   ],
-  ['only a loan was entered', '2026-11-17', ['1000', '2700'], 1_800_000, { lacking_cents: -800_000, entry: null }],
+  [
+    'only a loan was entered',
+    '2026-11-17',
+    ['1000', '2700'],
+    1_800_000,
+    { lacking_cents: -800_000, enter_on: '2026-11-17', entry: null },
+  ],
 ])('what the books have already is no reason not to ask for the beginning: %s', (_, date, accounts, cents, missing) => {
   post(date, accounts, cents)
   bring('2026-11-18;Deposit;300.00;10300.00', '2026-11-20;Check 2045;-610.00;9690.00')

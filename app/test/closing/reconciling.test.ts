@@ -435,9 +435,12 @@ test('where a later month is reconciled first, what was there is told without wh
       ['2026-03-03', 'CARD SALES', 2000],
     ],
   )
+  // That another account began later changes nothing.
+  const rows = [{ date: '2026-10-02', description: 'INTEREST', amount: 5, reference: '' }]
+  commitImport(db, { accountId: idOf('1010'), rows, sourceName: 'savings.csv', fileSha: 'f1', beganCents: 700 })
   const opening = { id, openingCents: 95_000, ticksBeginning: true }
   correctStatement(db, opening)
-  expect(lackedBy(id)).toMatchObject({ began_on: '2026-01-31', began_cents: 100_000, lacking_cents: 100_000 })
+  expect(lackedBy(id)).toMatchObject({ enter_on: '2026-01-31', began_cents: 100_000, lacking_cents: 100_000 })
   post(db, '2026-01-31', ['1000', '3000'], 100_000)
   correctStatement(db, opening)
   expect(reconciliationStatus(db, id)).toMatchObject({ beginning: null, clearedBalance: 95_000, unclearedCount: 1 })
