@@ -6,10 +6,10 @@ import { folderKeeper } from './core/folder/keeper'
 import { type AppWindow, type Desktop, openDesktop } from './desktop'
 import { installBridge } from './main/bridge'
 import { requestChannel } from './main/channel'
-import { removeLeftFiles } from './main/crossing-files'
-import { guardScreen } from './main/guest-door'
 import { applicationMenu } from './main/menu'
-import { openOffice, thisComputer } from './main/office'
+import { removeLeftFiles } from './main/office/crossing-files'
+import { guardScreen } from './main/office/guest-door'
+import { openOffice, thisComputer } from './main/office/office'
 
 export interface Program {
   window: AppWindow

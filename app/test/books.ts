@@ -1,10 +1,10 @@
 /** Books for the tests. */
 
-import { migrateAll } from '../src/core/all-rooms/migrations'
+import { migrateAll } from '../src/core/all-rooms/all-tables'
 import { createAccount } from '../src/core/ledger/accounts'
 import { type Books, type Steps, transact } from '../src/core/ledger/books'
-import { openCompany } from '../src/core/ledger/company-file'
 import { DEFAULT_COA } from '../src/core/ledger/seed-coa'
+import { openCompany } from '../src/core/ledger/storage/company-file'
 import type { LineInput } from '../src/core/sales/lines'
 
 /** A new company in memory, with all tables and the usual chart of accounts. */

@@ -65,13 +65,13 @@ const ROOMS: Record<string, string[]> = {
   quotes: ['trade', 'customers', 'jobs', 'stockroom', 'sales'],
   purchasing: ['folder', 'printing', 'trade', 'jobs', 'stockroom'],
   payroll: ['trade', 'table-files', 'customers', 'jobs', 'stockroom', 'sales'],
-  statements: ['table-files'],
+  'bank-statements': ['table-files'],
   banking: [
     'access',
     'services',
     'trade',
     'table-files',
-    'statements',
+    'bank-statements',
     'customers',
     'sales',
     'documents',
@@ -105,10 +105,12 @@ const ROOMS: Record<string, string[]> = {
 }
 
 /**
- * The rooms of the window, which are the folders of `renderer`, and the other rooms that each may import from. Here too
- * a room can name only rooms above it in the list. It opens the dialogs of all others through `actions`.
+ * The rooms of the window, which are the folders of `renderer`, and the other rooms that each may import from. All may
+ * import from `frame`. Here too a room can name only rooms above it in the list. It opens the dialogs of all others
+ * through `actions`.
  */
 const WINDOW: Record<string, string[]> = {
+  frame: [],
   trade: [],
   stockroom: ['trade'],
   documents: [],
@@ -128,8 +130,8 @@ const WINDOW: Record<string, string[]> = {
   mail: [],
   migration: ['ledger'],
   'pay-links': [],
-  sharing: [],
-  connections: ['backups', 'banking', 'mail', 'migration', 'pay-links', 'sharing'],
+  office: [],
+  connections: ['backups', 'banking', 'mail', 'migration', 'pay-links', 'office'],
 }
 
 interface Arrow {
@@ -258,7 +260,7 @@ test('a room of the window imports only from itself, the frame and the rooms it 
   const crossing = all.filter(({ from, to }) => {
     const [room, other] = [windowRoomOf(from), windowRoomOf(to)]
     if (!room || !rooms.has(room) || !rooms.has(other)) return false
-    return room !== other && !WINDOW[room]?.includes(other ?? '')
+    return room !== other && other !== 'frame' && !WINDOW[room]?.includes(other ?? '')
   })
   expect(crossing.map(({ line }) => line)).toEqual([])
   expect(reachingUp(WINDOW)).toEqual([])

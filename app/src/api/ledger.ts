@@ -10,7 +10,6 @@ import { accountAsGiven } from '../core/ledger/account-changing'
 import { usesOf } from '../core/ledger/account-uses'
 import { createAccount } from '../core/ledger/accounts'
 import { type Books, inTurns } from '../core/ledger/books'
-import { budgetVsActual } from '../core/ledger/budget-report'
 import {
   budgetLines,
   copyBudget,
@@ -45,7 +44,8 @@ import {
 import { getLockDate, setLockDate, unlockThrough } from '../core/ledger/open-period'
 import { openedOn } from '../core/ledger/opening-balances'
 import { chartWithDuties } from '../core/ledger/own-accounts'
-import { incomeStatement } from '../core/ledger/reports'
+import { budgetVsActual } from '../core/ledger/reporting/budget-report'
+import { incomeStatement } from '../core/ledger/reporting/reports'
 import {
   classifyByMemo,
   classOf,

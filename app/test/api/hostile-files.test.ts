@@ -69,7 +69,7 @@ const from = (...names: string[]) => names.map((name) => join(import.meta.dirnam
 const READERS: [kind: string, files: string[] | typeof backups, read: (path: string) => Promise<unknown>][] = [
   [
     'a statement',
-    from('statements/three-accounts.ofx', 'table-files/libreoffice.xlsx', 'payroll/provider-journal.csv'),
+    from('bank-statements/three-accounts.ofx', 'table-files/libreoffice.xlsx', 'payroll/provider-journal.csv'),
     async () => {
       const { token, mapping } = await ask<{ token: string; mapping?: object }>('import:pick')
       const reading = { token, mapping, accountId: 1, dateOrder: 'mdy' }

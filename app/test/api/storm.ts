@@ -14,7 +14,7 @@ import {
   opensPage,
 } from '../../src/core/access/operations'
 import { type Books, transact } from '../../src/core/ledger/books'
-import { emptyJournal } from '../../src/core/ledger/file-journal'
+import { emptyJournal } from '../../src/core/ledger/storage/file-journal'
 import { chance, FIRST_DAY, LAST_DAY } from '../chance'
 import { hostWith } from '../host'
 import { calendar, disagreements, furnish, happenings } from '../random-days'

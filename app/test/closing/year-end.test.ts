@@ -7,7 +7,7 @@ import { accountByCode } from '../../src/core/ledger/accounts'
 import { type Books, change } from '../../src/core/ledger/books'
 import { getEntry, postEntry, reverseEntry } from '../../src/core/ledger/journal'
 import { getLockDate, unlockThrough } from '../../src/core/ledger/open-period'
-import { balanceSheet, trialBalance } from '../../src/core/ledger/reports'
+import { balanceSheet, trialBalance } from '../../src/core/ledger/reporting/reports'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 

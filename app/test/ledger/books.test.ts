@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { getMeta, insert, inTurns, setMeta, transact, transactPart, update, value } from '../../src/core/ledger/books'
-import { openCompany } from '../../src/core/ledger/company-file'
 import { getLockDate, setLockDate, unlockThrough } from '../../src/core/ledger/open-period'
+import { openCompany } from '../../src/core/ledger/storage/company-file'
 
 test('a failure that nobody catches undoes the outermost work', () => {
   const db = openCompany(':memory:')

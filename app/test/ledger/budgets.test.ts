@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Books } from '../../src/core/ledger/books'
-import { budgetVsActual } from '../../src/core/ledger/budget-report'
 import {
   budgetLines,
   copyBudget,
@@ -10,6 +9,7 @@ import {
   setBudgetLine,
   setBudgetYear,
 } from '../../src/core/ledger/budgets'
+import { budgetVsActual } from '../../src/core/ledger/reporting/budget-report'
 import { newBooks } from '../books'
 import { post } from './posting'
 

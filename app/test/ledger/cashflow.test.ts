@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { AccountType } from '../../src/core/ledger/accounts'
 import { createAccount } from '../../src/core/ledger/accounts'
-import { cashHistory } from '../../src/core/ledger/cash-history'
-import { cashFlow, classify } from '../../src/core/ledger/cashflow'
 import { postEntry } from '../../src/core/ledger/journal'
 import { setDuties } from '../../src/core/ledger/own-accounts'
+import { cashHistory } from '../../src/core/ledger/reporting/cash-history'
+import { cashFlow, classify } from '../../src/core/ledger/reporting/cashflow'
 import { newBooks } from '../books'
 import { post } from './posting'
 

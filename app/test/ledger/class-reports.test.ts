@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type Books, change } from '../../src/core/ledger/books'
-import { classCoverage } from '../../src/core/ledger/class-coverage'
-import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../../src/core/ledger/class-reports'
 import { archiveClass, createClass } from '../../src/core/ledger/classes'
 import { reverseEntry } from '../../src/core/ledger/journal'
+import { classCoverage } from '../../src/core/ledger/reporting/class-coverage'
+import { balanceSheetByClass, classIncomeStatement, profitByClass } from '../../src/core/ledger/reporting/class-reports'
 import { newBooks } from '../books'
 import { post } from './posting'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { allTables } from '../../src/core/all-rooms/migrations'
+import { allTables } from '../../src/core/all-rooms/all-tables'
 import { insert, rows, transact } from '../../src/core/ledger/books'
 import { newBooks } from '../books'
 

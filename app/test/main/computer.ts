@@ -6,8 +6,8 @@ import { createApi } from '../../src/api'
 import { folderKeeper } from '../../src/core/folder/keeper'
 import type { Host } from '../../src/core/host'
 import { requestChannel } from '../../src/main/channel'
-import { guardScreen } from '../../src/main/guest-door'
-import { openOffice } from '../../src/main/office'
+import { guardScreen } from '../../src/main/office/guest-door'
+import { openOffice } from '../../src/main/office/office'
 import { hostWith } from '../host'
 
 export type Computer = ReturnType<typeof startComputer>

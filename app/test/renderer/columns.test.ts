@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { widthsOf } from '../../src/renderer/columns'
+import { widthsOf } from '../../src/renderer/frame/lists/columns'
 
 const COLUMNS = new Map([
   [{ head: 'Number', class: 'mono' }, 80],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_COA } from '../../src/core/ledger/seed-coa'
-import { accountChoices } from '../../src/renderer/account-choices'
-import { comboField } from '../../src/renderer/combo'
+import { accountChoices } from '../../src/renderer/frame/forms/account-choices'
+import { comboField } from '../../src/renderer/frame/forms/combo'
 
 test('what has the typed words at the beginning of its own comes before what only contains them', () => {
   const names = ['1016 Rory Smith', '1027 Rory Moore', '1031 Emory Malt']

@@ -11,7 +11,7 @@ import {
   qty,
   size,
   withCommas,
-} from '../../src/renderer/format'
+} from '../../src/renderer/frame/format'
 
 afterEach(() => vi.useRealTimers())
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { later } from '../../src/renderer/live'
+import { later } from '../../src/renderer/frame/live'
 
 test('figures that take long are asked for once for a whole drawing, and again after a change', async () => {
   const answers: ((sum: string) => void)[] = []

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { search } from '../../src/renderer/palette'
+import { search } from '../../src/renderer/frame/palette'
 import type { Findable } from '../../src/renderer/screens'
 
 const entries = (...words: string[]): Findable[] => words.map((text) => ({ words: text, icon: 'i-go', open() {} }))

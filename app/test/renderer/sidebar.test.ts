@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { fold, type GroupPrefs } from '../../src/renderer/frame/sidebar'
 import type { GroupKey } from '../../src/renderer/screens'
-import { fold, type GroupPrefs } from '../../src/renderer/sidebar'
 
 function openGroups(prefs: GroupPrefs, current: GroupKey | undefined, room: number): string {
   const open = new Set<string>()

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { migrateAll } from '../../src/core/all-rooms/migrations'
+import { migrateAll } from '../../src/core/all-rooms/all-tables'
 import { type Books, change } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { createItem } from '../../src/core/sales/items'

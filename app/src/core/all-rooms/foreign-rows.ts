@@ -6,9 +6,9 @@ import type Database from 'better-sqlite3'
 import { today } from '../dates'
 import { ownValue } from '../input'
 import { LAST_DATE } from '../ledger/ranges'
-import { storedColumns, type Table } from '../ledger/schema'
 import type { Source } from '../ledger/sources'
-import { allTables } from './migrations'
+import { storedColumns, type Table } from '../ledger/storage/schema'
+import { allTables } from './all-tables'
 
 /** Mends what can be mended, and gives sentences about the rest; empty where all is well. */
 export function checkRows(db: Database.Database): string {

@@ -3,7 +3,7 @@ import { type Books, rows } from '../ledger/books'
 import { existingEntry } from '../ledger/journal'
 import { sumOf } from '../ledger/money'
 import { LAST_DATE } from '../ledger/ranges'
-import type { DraftCorrection, StaysBehind } from '../ledger/schema'
+import type { DraftCorrection, StaysBehind } from '../ledger/storage/schema'
 import { leftOn } from './entries'
 
 /** Says that the gain or the loss on an asset stays as it was, although its depreciation changes. */

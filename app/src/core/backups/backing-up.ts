@@ -8,7 +8,7 @@ import { type CheckedCopy, entriesIn, verifyBackup } from '../folder/backup-chec
 import { vacuumInto } from '../folder/books-copy'
 import { makeFolderIn, removeAbandoned, takeFreePlace, takePlace, withScratch } from '../folder/files'
 import type { Books } from '../ledger/books'
-import { emptyJournal } from '../ledger/file-journal'
+import { emptyJournal } from '../ledger/storage/file-journal'
 import { companyCloudId } from '../services/settings'
 import { claimExternalDir, freeName, LOCAL_FOLDER, listBackups, localFolder, stamp } from './copies'
 import { copyFile, GZ } from './packing'

@@ -8,7 +8,7 @@ import type { Books } from '../ledger/books'
 import { takenOutOfProfit } from '../ledger/opening-balances'
 import { expectedFor } from '../ledger/own-accounts'
 import { bothEnds, type Period } from '../ledger/ranges'
-import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from '../ledger/reports'
+import { type IncomeFigures, type IncomeStatementReport, incomeStatement } from '../ledger/reporting/reports'
 import { balanceThrough } from '../ledger/totals'
 import { asideOfPayables, asideOfReceivables, type Standing, writtenOff } from './open-documents'
 

@@ -3,7 +3,7 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import Database from 'better-sqlite3'
 import { inBackground } from '../background'
 import { type Books, value } from '../ledger/books'
-import { isAlone, openToRead } from '../ledger/company-file'
+import { isAlone, openToRead } from '../ledger/storage/company-file'
 
 const SQLITE_MAGIC = 'SQLite format 3\0'
 

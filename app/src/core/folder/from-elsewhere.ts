@@ -1,7 +1,7 @@
 /** Has company files from elsewhere taken over on a thread of its own, and tells how far that has come. */
 import { statSync } from 'node:fs'
 import { inBackgroundUntil } from '../background'
-import { journalOf } from '../ledger/file-journal'
+import { journalOf } from '../ledger/storage/file-journal'
 
 interface Way {
   from: string

@@ -3,7 +3,7 @@ import { counted } from '../counted'
 import { groupedBy } from '../grouping'
 import { type Books, value } from './books'
 import { sumOf } from './money'
-import { futurePostings } from './schema'
+import { futurePostings } from './storage/schema'
 
 /** What would still post to an account, such as "2 drafts". */
 export function usesOf(db: Books, id: number): string[] {

@@ -1,7 +1,7 @@
 /** The chart of accounts. */
 import { nameFrom, oneOf, textOf } from '../input'
 import { type Books, insert, quoted, row, rows, value } from './books'
-import { columnsNaming } from './schema'
+import { columnsNaming } from './storage/schema'
 
 export const ACCOUNT_TYPES = ['asset', 'liability', 'equity', 'revenue', 'expense'] as const
 export type AccountType = (typeof ACCOUNT_TYPES)[number]

@@ -4,8 +4,8 @@
  */
 import type { Side } from './accounts'
 import { type Books, change, value } from './books'
-import { type Follower, followers, menders, type Table } from './schema'
 import type { Source } from './sources'
+import { type Follower, followers, menders, type Table } from './storage/schema'
 
 /**
  * Lets everything that is stored beside entries follow, once a reversal or a correction is posted whole. `mending` are

@@ -9,7 +9,7 @@ import { liveClass } from './classes'
 import { existingEntry } from './journal'
 import { endsOf, type Period } from './ranges'
 import { withReplacements } from './replacements'
-import { declaredTable } from './schema'
+import { declaredTable } from './storage/schema'
 
 interface Tag {
   table: string

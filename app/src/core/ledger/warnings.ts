@@ -10,7 +10,7 @@ import { getLockDate } from './open-period'
 import { accountIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
 import { isReversed } from './replacements'
-import { staysBehind } from './schema'
+import { staysBehind } from './storage/schema'
 import { balanceThrough } from './totals'
 
 export interface EntryDraft {

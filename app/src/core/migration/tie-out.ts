@@ -4,7 +4,7 @@
  */
 import type { Books } from '../ledger/books'
 import { formatMoney } from '../ledger/money'
-import { trialBalance } from '../ledger/reports'
+import { trialBalance } from '../ledger/reporting/reports'
 import type { CutoverPlan } from './cutover-plan'
 import { CONTROL_CODES } from './planned-accounts'
 

@@ -2,7 +2,7 @@
  * Tells whether the books are still unused. A company is imported only into books that contain nothing of the owner's.
  */
 import { type Books, quoted, value } from '../ledger/books'
-import { columnsNaming } from '../ledger/schema'
+import { columnsNaming } from '../ledger/storage/schema'
 
 /** The tables whose rows count as use. Accounts don't: every new company has some. */
 const USES = {

@@ -9,7 +9,7 @@ import { plainMoney, sumOf } from '../ledger/money'
 import { getPostCeiling } from '../ledger/open-period'
 import { expectedFor } from '../ledger/own-accounts'
 import { withReplacements } from '../ledger/replacements'
-import type { DraftCorrection, StaysBehind } from '../ledger/schema'
+import type { DraftCorrection, StaysBehind } from '../ledger/storage/schema'
 import { type Corrected, correctionBy } from '../trade/corrected-money'
 import { bouncesOf, type DepositRow, type DepositSlip, existingDeposit } from './deposits'
 

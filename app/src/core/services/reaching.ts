@@ -3,7 +3,7 @@ import { believing } from '../certificates'
 import { reasonOf } from '../failures'
 import type { Host } from '../host'
 import { typedPartOf } from '../input'
-import { ONLY_RESTORED } from '../ledger/restored-copy'
+import { ONLY_RESTORED } from '../ledger/storage/restored-copy'
 
 const PATIENCE_MS = 60_000
 /** The size of the largest backup that the maker's services store. */

@@ -8,7 +8,7 @@ import {
   incomeStatement,
   type TrialBalanceReport,
   trialBalance,
-} from '../ledger/reports'
+} from '../ledger/reporting/reports'
 import { apAging } from '../purchasing/ageing'
 import { arAging } from '../sales/ageing'
 import type { AgingReport, Owed } from '../trade/ageing'

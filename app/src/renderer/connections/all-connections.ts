@@ -6,11 +6,11 @@ import { backupSettingsForm } from '../backups/places'
 import { bankFeedForm } from '../banking/bank-feeds'
 import { cardFeedForm } from '../banking/card-feeds'
 import { actions, ago, api, booksComputer, counted, type Dialog, type Tone } from '../frame'
-import type { Icon } from '../icons'
+import type { Icon } from '../frame/icons'
 import { mailSetupForm } from '../mail/mail-setup'
 import { iifImportForm } from '../migration/iif-form'
+import { hostAddresses } from '../office/addresses'
 import { paySetupForm } from '../pay-links/key-form'
-import { hostAddresses } from '../sharing/addresses'
 
 export interface Status {
   /** `ok` when it is in use, `warn` when it needs attention. */

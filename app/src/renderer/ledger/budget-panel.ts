@@ -1,5 +1,5 @@
 /** Compares a budget with the actual figures. */
-import type { BudgetVsActualReport } from '../../core/ledger/budget-report'
+import type { BudgetVsActualReport } from '../../core/ledger/reporting/budget-report'
 import { accountName, button, html, type Markup, opens, pill } from '../frame'
 import { budgetLinesForm, copyBudgetForm } from './budgets'
 import { figure, group } from './statements'

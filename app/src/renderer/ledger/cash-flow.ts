@@ -1,6 +1,7 @@
 /** The cash flow statement, which explains how the profit differs from the change in money. */
-import type { CashFlowReport } from '../../core/ledger/cashflow'
+
 import type { Period } from '../../core/ledger/ranges'
+import type { CashFlowReport } from '../../core/ledger/reporting/cashflow'
 import {
   acct,
   api,

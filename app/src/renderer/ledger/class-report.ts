@@ -1,8 +1,9 @@
 /** The income statement with a column for each class, and how much of the money has a class at all. */
-import type { ClassCoverageReport } from '../../core/ledger/class-coverage'
-import type { ClassProfitReport } from '../../core/ledger/class-reports'
+
 import { sumOf } from '../../core/ledger/money'
 import type { Period } from '../../core/ledger/ranges'
+import type { ClassCoverageReport } from '../../core/ledger/reporting/class-coverage'
+import type { ClassProfitReport } from '../../core/ledger/reporting/class-reports'
 import {
   accountName,
   api,

@@ -6,8 +6,9 @@
  *    come in again.
  * 3. Has another file or feed told of a row that waits, in other words? That is only likely, so a person decides.
  */
+
+import type { RowInTable, StatementRow } from '../../bank-statements/rows'
 import type { Books } from '../../ledger/books'
-import type { RowInTable, StatementRow } from '../../statements/rows'
 import { numberedRows } from './numbered-rows'
 import type { IdentifiedRow } from './row-hashes'
 import { tableRows } from './table-rows'

@@ -1,7 +1,8 @@
 /** Recognises the rows of feeds and of OFX files, in which the bank gives each transaction a number. */
+
+import type { StatementRow } from '../../bank-statements/rows'
 import { addDays } from '../../dates'
 import { type Books, type NamedValues, rows } from '../../ledger/books'
-import type { StatementRow } from '../../statements/rows'
 import { isFromFeed } from '../bank-rows'
 import { daysApart } from '../matching/days'
 import { type HashedRow, type IdentifiedRow, rowHash, withOccurrences } from './row-hashes'

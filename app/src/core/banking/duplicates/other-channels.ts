@@ -2,9 +2,10 @@
  * Finds the movements that came in twice. The bank may tell of one account by several channels: connections, OFX files
  * and tables. Each of them tells of every movement once, but in its own words, and perhaps with another day.
  */
+
+import type { StatementRow } from '../../bank-statements/rows'
 import { groupedBy } from '../../grouping'
 import type { Books } from '../../ledger/books'
-import type { StatementRow } from '../../statements/rows'
 import { amountNow, isCorrected } from '../bank-rows'
 import { DAYS_APART, DAYS_BETWEEN_COLUMNS, daysApart, daysAround } from '../matching/days'
 import { type Movement, newestChannel, shareChannel, type ToldRow, toldRows } from '../matching/movements'

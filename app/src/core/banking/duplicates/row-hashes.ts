@@ -1,7 +1,8 @@
 /** The hash of each row, by which the books know it for good, however often the bank reports it. */
+
+import type { StatementRow } from '../../bank-statements/rows'
 import { shaOfText } from '../../fingerprint'
 import { normalizeMemo } from '../../ledger/warnings'
-import type { StatementRow } from '../../statements/rows'
 
 export type HashedRow = StatementRow & { hash: string }
 

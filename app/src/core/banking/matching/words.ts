@@ -1,7 +1,8 @@
 /** Takes texts apart: those of banks, names, and the numbers of documents. */
+
+import { BANK_TEXT_MAX } from '../../bank-statements/limits'
+import { withoutAccents } from '../../bank-statements/words'
 import { remembering } from '../../remembering'
-import { BANK_TEXT_MAX } from '../../statements/limits'
-import { withoutAccents } from '../../statements/words'
 
 export interface Words {
   /** All words and numbers in their order, with a space around each. */

@@ -6,8 +6,8 @@ import { existsSync, readdirSync, type Stats, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { COMPANY_FILE, isInside } from '../../folder/files'
-import { checkBooksFiles, journalOf } from '../../ledger/file-journal'
-import { storedColumns } from '../../ledger/schema'
+import { checkBooksFiles, journalOf } from '../../ledger/storage/file-journal'
+import { storedColumns } from '../../ledger/storage/schema'
 import { type Cut, readMark } from './accountants-copy'
 
 export interface ArrivedCopy {

@@ -1,7 +1,7 @@
 /** The financial statements as workpapers. */
 import type { Books } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
-import { balanceSheet, incomeStatement, type ReportRow, trialBalance } from '../../ledger/reports'
+import { balanceSheet, incomeStatement, type ReportRow, trialBalance } from '../../ledger/reporting/reports'
 import type { Cell } from '../../table-files/sheet-writing'
 import { STYLE } from '../../table-files/style-sheet'
 import { bold, FIRST_ROW, money, moneyIfAny, nextRow, reckoned, type Schedule, sumOver } from './workpaper-sheet'

@@ -1,0 +1,79 @@
+/** Accounts as choices, with plain words by which people find them who have never kept books. */
+import type { AccountRow } from '../../../core/ledger/accounts'
+import { accountFor, plainName } from '../state'
+import { byCode } from './choice-fields'
+import type { Choice } from './field'
+
+/** Whether money comes in or goes out. */
+export type Way = 'in' | 'out'
+
+interface PlainWords extends Partial<Record<Way, string>> {
+  /** What the account is about, where only bookkeepers know its name. It is shown beside that. */
+  about?: string
+  /** Further words by which it is found. Those of one way find it only where money may go that way. */
+  also?: string
+}
+
+const PLAIN_WORDS: Record<string, PlainWords> = {
+  'Cash in Bank': { also: 'bank', in: 'card' },
+  'Petty Cash': { about: 'the till' },
+  'Undeposited Funds': { about: 'what you have not taken to the bank yet' },
+  'Card settlements in transit': {
+    about: 'what customers pay by card',
+    also: 'payout stripe square paypal',
+    in: 'card',
+  },
+  'Credit Card Payable': { about: 'what you buy with a credit card' },
+  'Cost of Goods Sold': { about: 'goods, ingredients and materials' },
+  "Owner's Capital": { about: 'what you put in yourself', in: 'my own money owner private myself' },
+  "Owner's Draw": {
+    about: 'what you take out for yourself, and your own income tax',
+    out: 'drawings my own money owner private myself self assessment',
+  },
+  'Sales Tax Payable': { also: 'vat gst' },
+  'Payroll Liabilities': { out: 'paye' },
+  'Loans Payable': { about: 'a loan that comes in or is paid back' },
+  Sales: { in: 'takings from customers' },
+  'Other Income': { in: 'interest', also: 'discount' },
+  'Bank Charges': { also: 'fee fees', out: 'interest' },
+  'Office Expenses': { also: 'supplies stationery software' },
+  'Repairs and Maintenance': { also: 'tools' },
+  'Professional Fees': { also: 'accountant lawyer' },
+  'Telephone and Internet': { also: 'mobile' },
+  Utilities: { also: 'electricity power gas water' },
+  'Wages and Salaries': { also: 'salary pay staff' },
+  'Travel and Meals': { also: 'petrol diesel gas fuel car van parking taxi' },
+}
+
+/** A customer's deposit does not go there, though many look for it by that word. */
+const SELDOM = ['Undeposited Funds']
+
+/** With a `way`, the accounts of money that comes in or goes out. Seldom is a cost what comes in. */
+export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<string>[] =>
+  byCode(accounts).map((choice, at) => {
+    const { name = '', type } = accounts[at] ?? {}
+    const words = PLAIN_WORDS[name] ?? {}
+    const ofWay = way ? [words[way]] : [words.in, words.out]
+    const isSeldom =
+      SELDOM.includes(name) || (way === 'in' && type === 'expense') || (way === 'out' && type === 'revenue')
+    return { ...choice, about: words.about, alsoFoundBy: [words.also, ...ofWay].join(' '), isSeldom }
+  })
+
+type Listed = Pick<AccountRow, 'code' | 'name'> & Partial<Pick<AccountRow, 'type'>>
+
+/** What the list says when none of these accounts matches, such as for "flour". */
+export const noneOf =
+  (accounts: readonly Choice<string>[], way?: Way) =>
+  (typed: string): string => {
+    const usual = way === 'in' ? 'sales' : 'costOfSales'
+    if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
+    const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
+    const givenBack = /^depo/i.test(typed)
+      ? 'What goes back one day, as for a key or a hall, is never earned: it needs a liability account.'
+      : 'What a vendor gives back lowers the cost that it was.'
+    const others =
+      way === 'in'
+        ? `If they have paid ahead, write the invoice first. ${givenBack}`
+        : 'If a customer gets back the price of something, write a credit note first.'
+    return `Nothing matches. ${what} is ${plainName(usual)}. ${others} Empty the field to see all accounts, or add one under Chart of accounts.`
+  }
