@@ -44,7 +44,11 @@ function newLine(preset?: PresetLine, whenTyped: () => unknown = () => {}) {
     return amountField(caption, amountCents || null, { placeholder: '0.00', blank: 0, typing })
   }
   const line = {
-    accountId: comboField('Account', accountsFor(preset), preset?.account_id, { placeholder: 'Account' }),
+    accountId: comboField('Account', accountsFor(preset), preset?.account_id, {
+      placeholder: 'Account',
+      none: () =>
+        'Nothing matches. Empty the field to see all accounts, or add one under Chart of accounts: a liability for what you owe, as with gift vouchers.',
+    }),
     memo: textField('Memo', preset?.memo, { placeholder: 'memo' }),
     debit: side('Debit', 'credit', preset?.debit_cents),
     credit: side('Credit', 'debit', preset?.credit_cents),

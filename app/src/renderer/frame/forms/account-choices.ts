@@ -31,7 +31,7 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
     out: 'drawings my own money owner private myself self assessment',
   },
   'Sales Tax Payable': { also: 'vat gst' },
-  'Payroll Liabilities': { out: 'paye' },
+  'Payroll Liabilities': { about: 'payroll tax that you owe', out: 'paye' },
   'Loans Payable': { about: 'a loan that comes in or is paid back' },
   Sales: { in: 'takings from customers' },
   'Other Income': { in: 'interest', also: 'discount' },
@@ -68,12 +68,12 @@ export const noneOf =
     const usual = way === 'in' ? 'sales' : 'costOfSales'
     if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
     const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
-    const givenBack = /^depo/i.test(typed)
-      ? 'What goes back one day, as for a key or a hall, is never earned: it needs a liability account.'
+    const givenBack = /^(depo|gift|vouch|certif)/i.test(typed)
+      ? 'What you still owe for it, as with a gift voucher or the deposit for a key, is not earned: it needs a liability account.'
       : 'What a vendor gives back lowers the cost that it was.'
-    const others =
-      way === 'in'
-        ? `If they have paid ahead, write the invoice first. ${givenBack}`
-        : 'If a customer gets back the price of something, write a credit note first.'
-    return `Nothing matches. ${what} is ${plainName(usual)}. ${others} Empty the field to see all accounts, or add one under Chart of accounts.`
+    const others = {
+      in: `If they have paid ahead, write the invoice first. ${givenBack} `,
+      out: 'If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. ',
+    }
+    return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
   }
