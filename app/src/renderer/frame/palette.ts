@@ -33,7 +33,7 @@ const ALSO: Record<string, string> = {
   Estimates: 'quotes',
   'New estimate': 'quote',
   'Bills and vendors': 'suppliers cheques checks',
-  'Credit notes': 'refunds returns',
+  'Credit notes': 'refunds returns vendor supplier credits',
   'Bank and card': 'statements receipts',
   Payroll: 'salary wages employees',
   'Day’s takings': 'of the day till cash sales',

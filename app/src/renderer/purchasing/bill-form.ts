@@ -112,7 +112,11 @@ function newLine(goods: Item[], account: string | null) {
     accountCode: accountField('Account', account, boughtFor(), { disabled: isGoods }),
     qty: itemCode && optional(quantityField('Qty', null, { disabled: () => !isGoods() })),
     unit: goods.some(({ base_unit }) => base_unit) ? reckoned('Unit', (): string => unitOf(line, goods)) : null,
-    amount: amountField('Amount', null, { placeholder: '0.00', least: 0 }),
+    amount: amountField('Amount', null, {
+      placeholder: '0.00',
+      least: 0,
+      insteadOfLess: 'A credit from a vendor is entered on the screen “Credit notes”.',
+    }),
   }
   followGoods(line, goods, account)
   return line
