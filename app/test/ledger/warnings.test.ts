@@ -36,7 +36,7 @@ test.each([
   expect(checkEntry(db, { date: inDays(days) }).map(({ key, severity }) => `${key} ${severity}`)).toEqual(expected)
 })
 
-test('what is owed without a document is told apart from an invoice, unless an entry is only corrected', () => {
+test('what is owed without a document is told apart from an invoice, unless a corrected entry had it already', () => {
   expect(checkEntry(db, draft(['1200', '3000'], 5000))).toMatchObject([
     { key: 'no_document', message: expect.stringContaining('belongs to no invoice') },
   ])
@@ -51,7 +51,9 @@ test('what is owed without a document is told apart from an invoice, unless an e
     'What comes off 1200 here is taken off no invoice: they all stay owing.',
     'What comes off 2000 here is taken off no bill: they all stay owing.',
   ])
-  expect(keysOf(draft(['1200', '3000'], 5000, { excludeEntryId: 1 }))).toEqual([])
+  const [owed, banked] = [post(db, inDays(0), ['1200', '3000'], 4000), post(db, inDays(0), ['1000', '4000'], 5000)]
+  expect(keysOf(draft(['1200', '3000'], 5000, { excludeEntryId: owed }))).toEqual([])
+  expect(keysOf(draft(['1000', '1200'], 5000, { excludeEntryId: banked }))).toEqual(['no_document'])
 })
 
 test.each([null, '', '2026-5-1', '2020-02-30'])('%s is no date yet', (date) => {

@@ -122,12 +122,11 @@ function dateWarnings(db: Books, { date }: Draft): EntryWarning[] {
  * the money.
  */
 function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
-  // An entry that is being corrected may have its document already.
-  if (excluded !== null) return []
   return OWED.flatMap(({ purpose, sign, document, owing, instead }): EntryWarning[] => {
     const account = accountIfAny(db, purpose)
     const own = lines.filter(({ accountId }) => accountId === account?.id)
-    if (!account || !own.length) return []
+    // An entry that is being corrected may have its document already.
+    if (!account || !own.length || movedBy(db, excluded, account.id)) return []
     const isTakenOff = sign * sumOf(own, ({ debit, credit }) => debit - credit) < 0
     return [
       {
