@@ -83,6 +83,9 @@ export const standsAlone = ({ source }: { source: string }): boolean =>
 /** The source of an entry in words. A label that a caller has chosen is shown as it is. */
 export const sourceWords = (source: string): string => WORDINGS[source]?.words ?? source
 
+/** Follows what is advised about documents in an accountant's copy. */
+export const ASK_THE_OWNER = "This is an accountant's copy: for anything outside the journal, ask the owner."
+
 /**
  * Says that a document no longer agrees after its entry was changed by itself, and how to put that right. Empty where
  * there is nothing to say.

@@ -6,10 +6,11 @@ import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
 import { type Books, rows, value } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
-import { getLockDate } from './open-period'
+import { getLockDate, getPostCeiling } from './open-period'
 import { accountIfAny } from './own-accounts'
 import { LAST_DATE } from './ranges'
 import { isReversed } from './replacements'
+import { ASK_THE_OWNER } from './sources'
 import { staysBehind } from './storage/schema'
 import { balanceThrough } from './totals'
 
@@ -69,8 +70,7 @@ export function checkEntry(
   const draft = readDraft(db, typed)
   const warnings = [
     ...dateWarnings(db, draft),
-    ...documentWarnings(db, draft),
-    ...correctionWarnings(db, draft),
+    ...[...documentWarnings(db, draft), ...correctionWarnings(db, draft)].map((warning) => forWhom(db, warning)),
     ...cashWarnings(db, draft),
     ...duplicateWarnings(db, draft),
     ...amountWarnings(db, draft),
@@ -81,6 +81,10 @@ export function checkEntry(
     warnings.filter((warning) => warning.severity === severity),
   )
 }
+
+/** In an accountant's copy, nobody can do what is advised about documents. */
+const forWhom = (db: Books, warning: EntryWarning): EntryWarning =>
+  getPostCeiling(db) ? { ...warning, detail: `${warning.detail} ${ASK_THE_OWNER}` } : warning
 
 function readDraft(db: Books, { date, memo, lines, excludeEntryId }: EntryDraft): Draft {
   const accounts = accountsById(db)

@@ -1,7 +1,7 @@
 /** Asks before the person corrects an entry to which something else belongs, such as a document. */
-import { disagreement } from '../../core/ledger/sources'
+import { ASK_THE_OWNER, disagreement } from '../../core/ledger/sources'
 import type { EntryDraft } from '../../core/ledger/warnings'
-import { api, confirmBox, mayPostDespite } from '../frame'
+import { api, confirmBox, isAccountantsCopy, mayPostDespite } from '../frame'
 
 /**
  * Whether an entry may be corrected. If it belongs to a document, the person has to confirm that the document will not
@@ -10,7 +10,8 @@ import { api, confirmBox, mayPostDespite } from '../frame'
 export async function mayCorrect(entry: { source: string; memo: string }): Promise<boolean> {
   const warning = disagreement(entry)
   if (!warning) return true
-  const question = `This entry was made by a document: ${entry.memo}.\n\nIt can be corrected here. ${warning}`
+  const advice = isAccountantsCopy() ? `${warning} ${ASK_THE_OWNER}` : warning
+  const question = `This entry was made by a document: ${entry.memo}.\n\nIt can be corrected here. ${advice}`
   return confirmBox(question, { yes: 'Correct it all the same', danger: true })
 }
 
