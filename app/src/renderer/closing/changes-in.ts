@@ -102,15 +102,16 @@ function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<v
     return `${memo ? `“${memo}”` : 'the one'} of ${date}`
   }
   return html`${note(
-    html`<b>You have posted ${countedEntries(postedHere.length)} in that period yourself</b>, since it was re-opened. ${
-      twice.length > 0 &&
-      html`What looks like your accountant's would count twice.
+    html`<b>You have posted ${countedEntries(postedHere.length)} about that period yourself</b> since the copy was cut. If
+      your accountant has posted the same, it counts twice until you reverse theirs in the Journal. ${
+        twice.length > 0 &&
+        html`What looks the same can stay behind instead.
         ${deed('accountant:import', "Leave your accountant's out", () => leaveOut(twice), 'sm')}`
-    }`,
+      }`,
     'warn',
   )}
   ${table({
-    label: 'What you have posted there',
+    label: 'What you have posted yourself',
     rows: postedHere,
     columns: [
       { head: 'Date', class: 'mono', cell: ({ date }) => date },
@@ -124,7 +125,8 @@ function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<v
 const staysBehind = ({ leftOut }: Review): Markup =>
   html`${note(
     html`<b>${countedEntries(leftOut.length)} will stay behind.</b> Your books have them already, or have taken back what
-      they correct. If one of them is right all the same, post it in the Journal yourself.`,
+      they correct. If one of them is right all the same, post it in the Journal yourself, and reverse what you have posted
+      in its place.`,
     'warn',
   )}
   ${listOfEntries('Stays behind', leftOut)}`

@@ -105,7 +105,7 @@ interface ChangeReview extends ChangeInspection {
   /** How much the profit changes. Entries that close a year do not count. */
   profitEffectCents: number
   entriesByDate: { date: string; memo: string; amount: number; lines: ChangedLine[] }[]
-  /** What the owner has posted in the same period since the copy was made. */
+  /** What the owner has posted about the same period since the copy was made. */
   postedHere: PostedMeanwhile[]
   /** What will not follow the changes, such as a deposit with a payment that they move to the bank. */
   staysBehind: StaysBehind[]

@@ -1,6 +1,7 @@
 /**
- * What the owner has posted in the accountant's period while the copy was out. That takes a period that was re-opened:
- * then both can have posted the same, for example from one row of the bank.
+ * What the owner has posted about the accountant's period while the copy was out. Both can have posted the same: if the
+ * period was re-opened, for example from one row of the bank. As long as it is closed, the owner still takes back what is
+ * in it, or depreciates for it, on a later day.
  */
 import { type Books, rows } from '../../ledger/books'
 import { isReversed } from '../../ledger/replacements'
@@ -24,11 +25,13 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     `SELECT e.id, e.entry_date AS date, e.memo,
        (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) AS amount
      FROM journal_entries e
-     WHERE e.id > ? AND e.entry_date <= ? AND NOT ${isReversed('e')} AND (e.reverses_id IS NULL OR e.reverses_id <= ?)
+     WHERE e.id > @highWater AND NOT ${isReversed('e')} AND (
+       e.reverses_id IS NULL AND e.entry_date <= @dividingDate
+       OR EXISTS (SELECT 1 FROM journal_entries
+                  WHERE id = e.reverses_id AND id <= @highWater AND entry_date <= @dividingDate)
+       OR EXISTS (SELECT 1 FROM depreciation_posts WHERE entry_id = e.id AND period_end <= @dividingDate))
      ORDER BY e.entry_date, e.id`,
-    highWater,
-    dividingDate,
-    highWater,
+    { highWater, dividingDate },
   )
   if (!own.length) return []
   const theirs = incoming
