@@ -1,5 +1,5 @@
 /** The dialog that re-opens a closed period. */
-import { api, apiIfMay, dateField, form, html, note, optional, read, textField } from '../frame'
+import { accountantsDay, api, dateField, form, html, note, optional, read, textField } from '../frame'
 
 export async function reopenForm(): Promise<void> {
   const typed = {
@@ -8,8 +8,7 @@ export async function reopenForm(): Promise<void> {
     ),
     reason: textField('Reason', '', { placeholder: 'Accountant found a misposting in October' }),
   }
-  const copy = await apiIfMay('accountant:state')
-  const dividingDate = copy && 'outstanding' in copy && copy.outstanding ? copy.dividingDate : null
+  const dividingDate = await accountantsDay()
   await form({
     title: 'Re-open a closed period',
     body: html`${note(

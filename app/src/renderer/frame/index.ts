@@ -104,7 +104,7 @@ export { type Choice, type Field, type Look, optional, read, type Typed } from '
 export { onEnter } from './forms/field-keys'
 export { form } from './forms/form'
 export { reckoned, type TypedLines, typedLines } from './forms/lines'
-export { mendingDate, voidingDate, whyLater } from './forms/reversal-date'
+export { accountantsDay, mendingDate, voidingDate, whyLater } from './forms/reversal-date'
 export {
   amountField,
   dateField,

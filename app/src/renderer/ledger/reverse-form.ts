@@ -3,7 +3,7 @@ import type { EntryView } from '../../core/ledger/journal'
 import { api, form, html, mendingDate } from '../frame'
 
 export async function reverseForm({ id, source, entry_date, mendOn }: EntryView): Promise<void> {
-  const date = mendingDate(entry_date, mendOn)
+  const date = await mendingDate(entry_date, mendOn)
   const closesYear = source === 'year_end'
   await form({
     title: `Reverse entry #${id}`,

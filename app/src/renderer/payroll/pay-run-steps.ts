@@ -49,7 +49,7 @@ export async function throwAway({ id, lines }: PayRunView): Promise<void> {
 
 /** Asks before voiding the run, since every total that includes it will change. */
 export async function takeBack({ id, entry, totals }: PayRunView): Promise<void> {
-  const date = mendingDate(entry?.entry_date, entry?.mendOn)
+  const date = await mendingDate(entry?.entry_date, entry?.mendOn)
   await form({
     title: 'Take this pay run back?',
     body: html`<p>Its entry is reversed: ${money(totals.cash)} goes back to the bank account in your books, the wages leave

@@ -27,7 +27,7 @@ async function takeBack(
   effect: string,
   { what, submit, also }: { what: string; submit: Submit; also?: string | false },
 ): Promise<void> {
-  const date = mendingDate(dated, mendOn)
+  const date = await mendingDate(dated, mendOn)
   await form({
     title: `Take back the ${what} of ${money(amount_cents)}`,
     body: html`<p>${effect} ${also} No money moves: this only puts the books right. If the bank took it back later, as with a check
