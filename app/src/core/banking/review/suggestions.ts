@@ -102,12 +102,16 @@ export interface Chosen extends CodedLine {
   isPayment: 0 | 1
 }
 
-/** What somebody has chosen for earlier rows of the account, the newest first. */
+/**
+ * What somebody has chosen for earlier rows of the account, the newest first. Of a split row, it is the account with most of its money:
+ * neither what was taken off it, nor what the owner had before the books began. SQLite reads the other columns where `most` is.
+ */
 export const chosenBefore = (db: Books, accountId: number): Chosen[] =>
   comparable(
     db,
     `SELECT a.id, a.code, a.name, r.description AS memo, r.entry_id AS entryId, amount_cents AS amount,
-       COUNT(*) > 1 AS isSplit, e.source <> 'import' AS isPayment
+       COUNT(*) > 1 AS isSplit, e.source <> 'import' AS isPayment,
+       MAX((credit_cents - debit_cents) * amount_cents * (a.type <> 'equity')) AS most
      FROM (SELECT id, entry_id, txn_date, description, amount_cents FROM bank_rows
            WHERE status IN ('posted', 'ignored') AND entry_id IS NOT NULL AND +account_id = @accountId
              AND reference NOT LIKE '%:fee'
