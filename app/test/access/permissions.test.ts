@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { AREAS, goesOnInCopy, needs, needsThisComputer, SENSITIVE } from '../../src/core/access/operations'
+import {
+  ANSWERED_BEFORE_SIGN_IN,
+  AREAS,
+  goesOnInCopy,
+  needs,
+  needsThisComputer,
+  READ_VERBS,
+  SENSITIVE,
+} from '../../src/core/access/operations'
 import { capabilitiesOf, may } from '../../src/core/access/permissions'
 
 test.each([
@@ -34,6 +42,8 @@ test('the areas list their rooms, and what needs another right than its area sug
   expect(AREAS.purchases).toEqual(['bills', 'vendors', 'vcredits', 'po', 'checks'])
   expect(SENSITIVE).toMatchObject({ 'close:do': 'period.close', 'time:pay': 'payroll.write' })
   expect(SENSITIVE).not.toHaveProperty('invoices:list')
+  expect([READ_VERBS.has('list'), READ_VERBS.has('create')]).toEqual([true, false])
+  expect(ANSWERED_BEFORE_SIGN_IN).toEqual(['users:needed', 'users:signIn', 'users:signOut', 'users:whoAmI'])
   expect(capabilitiesOf('owner').size).toBe(24)
 })
 

@@ -50,7 +50,7 @@ const MEMORY_BESIDE_BYTES = 2 ** 20
 export const stretchSecret = (form: string, salt: Uint8Array, settings: KeySettings): Uint8Array =>
   scryptSync(form, salt, 32, { ...settings, maxmem: MEMORY_MAX_BYTES + MEMORY_BESIDE_BYTES })
 
-export const newKeys = (secret: string, salt: Buffer, settings: KeySettings): Promise<SealingKeys> =>
+export const deriveKeys = (secret: string, salt: Buffer, settings: KeySettings): Promise<SealingKeys> =>
   keysOf(canonicalSecret(secret), salt, settings)
 
 /** The keys that were made from a secret, by their verifier; null when it is the wrong secret. */
@@ -99,7 +99,7 @@ export async function makeVerifier(secret: string, chosen: ChosenKeySettings = {
   refuseWeakSettings(chosen, 'Refusing to record a passphrase with weaker key settings than the default.')
   const { kdf = KDF } = chosen
   const salt = randomBytes(SALT_BYTES)
-  const { verifier } = await newKeys(secret, salt, kdf)
+  const { verifier } = await deriveKeys(secret, salt, kdf)
   return { salt: salt.toString('base64'), verifier: verifier.toString('base64'), kdf }
 }
 
