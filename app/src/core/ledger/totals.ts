@@ -73,6 +73,15 @@ export const balanceBefore = (db: Books, accountIds: number[], date: string): nu
 export const balanceThrough = (db: Books, accounts: number | number[], date: string): number =>
   balanceBefore(db, [accounts].flat(), date + LAST_DATE)
 
+/** How much an entry has moved on an account, debits less credits. */
+export const movedOn = (db: Books, entryId: number | null, accountId: number): number =>
+  value(
+    db,
+    'SELECT SUM(debit_cents - credit_cents) FROM journal_lines WHERE entry_id = ? AND account_id = ?',
+    entryId,
+    accountId,
+  ) ?? 0
+
 interface BalanceRow {
   account_id: number
   balance: number

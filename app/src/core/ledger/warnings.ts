@@ -4,7 +4,7 @@ import { dateDoubt } from '../date-doubt'
 import { addDays, isDay } from '../dates'
 import { textOf, wholeNumber } from '../input'
 import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
-import { type Books, rows, value } from './books'
+import { type Books, rows } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate, getPostCeiling } from './open-period'
 import { accountIfAny } from './own-accounts'
@@ -12,7 +12,7 @@ import { LAST_DATE } from './ranges'
 import { isReversed } from './replacements'
 import { ASK_THE_OWNER } from './sources'
 import { staysBehind } from './storage/schema'
-import { balanceThrough } from './totals'
+import { balanceThrough, movedOn } from './totals'
 
 export interface EntryDraft {
   date?: string | null
@@ -130,7 +130,7 @@ function documentWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[]
     const account = accountIfAny(db, purpose)
     const own = lines.filter(({ accountId }) => accountId === account?.id)
     // An entry that is being corrected may have its document already.
-    if (!account || !own.length || movedBy(db, excluded, account.id)) return []
+    if (!account || !own.length || movedOn(db, excluded, account.id)) return []
     const isTakenOff = sign * sumOf(own, ({ debit, credit }) => debit - credit) < 0
     return [
       {
@@ -195,7 +195,7 @@ function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
     if (type !== 'asset' || !cash_like) return []
     const moved = sumOf(lines, (line) => (line.accountId === accountId ? line.debit - line.credit : 0))
     if (moved >= 0) return []
-    const balance = balanceThrough(db, accountId, LAST_DATE) - movedBy(db, excluded, accountId) + moved
+    const balance = balanceThrough(db, accountId, LAST_DATE) - movedOn(db, excluded, accountId) + moved
     if (balance >= 0) return []
     return [
       {
@@ -209,14 +209,6 @@ function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
     ]
   })
 }
-
-const movedBy = (db: Books, entryId: number | null, accountId: number): number =>
-  value(
-    db,
-    'SELECT IFNULL(SUM(debit_cents - credit_cents), 0) FROM journal_lines WHERE entry_id = ? AND account_id = ?',
-    entryId,
-    accountId,
-  ) ?? 0
 
 interface AlikeEntry {
   id: number
