@@ -44,12 +44,10 @@ export async function startHttpServer(
   const unheard = new Set<Socket>()
   /** Answers that have not left this computer's memory yet, the oldest first. */
   const unread = new Set<ServerResponse>()
-  const limitUnread = () => {
-    let bytes = [...unread].reduce((sum, { writableLength }) => sum + writableLength, 0)
-    for (const response of [...unread].slice(0, -1)) {
-      if (bytes <= unreadMaxBytes) return
-      bytes -= response.writableLength
-      response.destroy()
+  const makeRoomFor = ({ writableLength: bytes }: ServerResponse) => {
+    for (const older of [...unread].reverse()) {
+      bytes += older.writableLength
+      if (bytes > unreadMaxBytes) older.destroy()
     }
   }
   const server = createServer({ ...LIMITS, requestTimeout }, async (request, response) => {
@@ -60,9 +58,9 @@ export async function startHttpServer(
     try {
       await answer(request, response, letIn)
       if (response.destroyed) return
+      makeRoomFor(response)
       unread.add(response)
       response.once('close', () => unread.delete(response))
-      limitUnread()
     } catch {
       // Nobody else would catch it, and the whole program would end.
       if (response.headersSent) response.destroy()
