@@ -42,14 +42,7 @@ export async function startHttpServer(
 ): Promise<HttpServer> {
   /** Connections of strangers that have not sent a whole request yet, the oldest first. */
   const unheard = new Set<Socket>()
-  /** Answers that have not left this computer's memory yet, the oldest first. */
-  const unread = new Set<ServerResponse>()
-  const makeRoomFor = ({ writableLength: bytes }: ServerResponse) => {
-    for (const older of [...unread].reverse()) {
-      bytes += older.writableLength
-      if (bytes > unreadMaxBytes) older.destroy()
-    }
-  }
+  const keepUntilRead = keepingWithin(unreadMaxBytes)
   const server = createServer({ ...LIMITS, requestTimeout }, async (request, response) => {
     const letIn = () => unheard.delete(request.socket)
     request.once('end', letIn)
@@ -57,10 +50,7 @@ export async function startHttpServer(
     response.setHeader('connection', 'close')
     try {
       await answer(request, response, letIn)
-      if (response.destroyed) return
-      makeRoomFor(response)
-      unread.add(response)
-      response.once('close', () => unread.delete(response))
+      if (!response.destroyed) keepUntilRead(response)
     } catch {
       // Nobody else would catch it, and the whole program would end.
       if (response.headersSent) response.destroy()
@@ -92,6 +82,20 @@ export async function startHttpServer(
       await stopped
       clearTimeout(impatience)
     },
+  }
+}
+
+/** Makes the function that keeps an answer in memory until its caller has read it, and gives up older ones for its room. */
+function keepingWithin(maxBytes: number): (response: ServerResponse) => void {
+  const unread = new Set<ServerResponse>()
+  return (response) => {
+    let bytes = response.writableLength
+    for (const older of [...unread].reverse()) {
+      bytes += older.writableLength
+      if (bytes > maxBytes) older.destroy()
+    }
+    unread.add(response)
+    response.once('close', () => unread.delete(response))
   }
 }
 
