@@ -408,6 +408,19 @@ test('and its payment on any later day, as long as the bank names the vendor', a
   expect(await payBill('2026-06-30', 90_000)).toEqual([])
 })
 
+test('a builder may have had an advance long before the bill, if the bank tells of no other payment', async () => {
+  await bring(['2026-04-12', 'HARBOUR ROOF PART 1', -200_000, '6600'], ['2026-05-20', 'COFFEE', -300, null])
+  setLockDate(api.db as Books, '2026-04-30')
+  const payment = { billId: await bill(500_000, '2026-05-18'), date: '2026-05-18', amount: 200_000 }
+  expect(await asked('bills:pay', payment)).toEqual([])
+  await bring(['2026-05-29', 'COFFEE', -301, null])
+  const [twice] = (await twiceThrough('2026-05-31')) as [BookedTwice]
+  expect(twice).toMatchObject({ earlier: [{ entryId: 1 }], movesTo: '2026-05-01' })
+  await unite(twice)
+  expect(balanceOf('1000')).toBe(-200_000)
+  expect(await call('bills:get', { id: payment.billId })).toMatchObject({ totals: { balance: 300_000 } })
+})
+
 test('a cheque is known by its number, however late it was cashed', async () => {
   await bring(['2026-06-20', 'CHECK 1042', -120_000, '6990'])
   const cheque = { billId: await bill(120_000), date: '2026-05-06', amount: 120_000, reference: '1042' }
