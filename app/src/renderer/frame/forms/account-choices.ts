@@ -10,7 +10,10 @@ export type Way = 'in' | 'out'
 interface PlainWords extends Partial<Record<Way, string>> {
   /** What the account is about, where only bookkeepers know its name. It is shown beside that. */
   about?: string
-  /** Further words by which it is found. Those of one way find it only where money may go that way. */
+  /**
+   * Further words by which it is found. Those of one way find it only where money may go that way. With "rentals", it is
+   * also found by "rent", but after what is called "Rental Income".
+   */
   also?: string
 }
 
@@ -23,6 +26,7 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
     also: 'payout stripe square paypal',
     in: 'card',
   },
+  Equipment: { about: 'what lasts for years, such as a vehicle', also: 'cars vans trucks' },
   'Credit Card Payable': { about: 'what you buy with a credit card' },
   'Cost of Goods Sold': { about: 'goods, ingredients and materials' },
   "Owner's Capital": { about: 'what you put in yourself', in: 'my own money owner private myself' },
@@ -32,30 +36,36 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   },
   'Sales Tax Payable': { also: 'vat gst' },
   'Payroll Liabilities': { about: 'payroll tax that you owe', out: 'paye' },
-  'Loans Payable': { about: 'a loan that comes in or is paid back' },
-  Sales: { in: 'takings from customers' },
-  'Other Income': { in: 'interest', also: 'discount' },
+  'Loans Payable': { about: 'what you have borrowed, such as a mortgage' },
+  Sales: { about: 'what customers and tenants pay you', in: 'takings from customers income rentals' },
+  'Other Income': { in: 'interest insurance claim', also: 'discount' },
   'Bank Charges': { also: 'fee fees', out: 'interest' },
+  'Dues and Subscriptions': { also: 'licences licenses' },
   'Office Expenses': { also: 'supplies stationery software' },
-  'Repairs and Maintenance': { also: 'tools' },
-  'Professional Fees': { also: 'accountant lawyer' },
+  'Repairs and Maintenance': { also: 'tools builders painters' },
+  'Professional Fees': { also: 'accountant lawyer agents commissions' },
   'Telephone and Internet': { also: 'mobile' },
   Utilities: { also: 'electricity power gas water' },
   'Wages and Salaries': { also: 'salary pay staff' },
-  'Travel and Meals': { also: 'petrol diesel gas fuel car van parking taxi' },
+  'Travel and Meals': { also: 'petrol diesel gas fuel car van truck vehicle parking taxi' },
 }
 
 /** A customer's deposit does not go there, though many look for it by that word. */
 const SELDOM = ['Undeposited Funds']
 
-/** With a `way`, the accounts of money that comes in or goes out. Seldom is a cost what comes in. */
+/**
+ * With a `way`, the accounts of money that comes in or goes out. Seldom is a cost what comes in, or income what goes out. But
+ * customers get back what they have paid twice.
+ */
 export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<string>[] =>
   byCode(accounts).map((choice, at) => {
     const { name = '', type } = accounts[at] ?? {}
     const words = PLAIN_WORDS[name] ?? {}
     const ofWay = way ? [words[way]] : [words.in, words.out]
     const isSeldom =
-      SELDOM.includes(name) || (way === 'in' && type === 'expense') || (way === 'out' && type === 'revenue')
+      SELDOM.includes(name) ||
+      (way === 'in' && type === 'expense') ||
+      (way === 'out' && type === 'revenue' && name !== 'Sales')
     return { ...choice, about: words.about, alsoFoundBy: [words.also, ...ofWay].join(' '), isSeldom }
   })
 
@@ -73,7 +83,7 @@ export const noneOf =
       : 'What a vendor gives back lowers the cost that it was.'
     const others = {
       in: `If they have paid ahead, write the invoice first. ${givenBack} `,
-      out: 'If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. ',
+      out: 'If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
     }
     return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
   }

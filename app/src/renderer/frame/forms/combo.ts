@@ -146,7 +146,7 @@ class ComboField<Value> extends Field<Value> {
       4 * Number(` ${choice.alsoFoundBy ?? ''} `.includes(` ${text} `)) +
       2 * Number([...namesOf(choice), choice.about ?? ''].some((name) => name.startsWith(text))) +
       Number(words.every((word) => ` ${choice.words.toLowerCase()}`.includes(` ${word}`))) -
-      4 * Number(choice.isSeldom ?? false)
+      16 * Number(choice.isSeldom ?? false)
     return found.sort((one, other) => closeness(other) - closeness(one))
   }
 
