@@ -191,7 +191,7 @@ export function neverOwed(db: Books, { date, amount }: Movement, category: Accou
   // Some states round it.
   if (-amount - most < 100) return null
   const { code, name } = expectedFor(db, 'capital')
-  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you sold before they began, choose ${code} ${name} instead.`
+  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you sold before they began, choose ${code} ${name} instead. A tax on something else, such as property, is a cost: choose an expense account, or add one under Chart of accounts.`
 }
 
 /** Asks about a payment that would count as an expense, or settle another debt, although such taxes are owed. */
