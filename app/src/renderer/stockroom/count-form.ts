@@ -197,10 +197,10 @@ const ofTheFirst = (stock: Stock, origin: Origin): Markup =>
     ${stock.unclaimed > 0 && html`${holds(stock)}, which is taken for them first.`}
     ${
       origin === 'capital'
-        ? 'What the owner brought in is no income, so it goes to their equity.'
-        : 'They were an expense when they were bought. That is taken back until they are sold.'
-    }
-    ${BILL_TO_COME}`
+        ? `What the owner brought in is no income, so it goes to their equity. A later bill adds to these goods. So don't count what
+          that will bring, but enter it instead: at the expected price if it is not here yet.`
+        : `They were an expense when they were bought. That is taken back until they are sold. ${BILL_TO_COME}`
+    }`
 
 const BILL_TO_COME = 'Where a bill for these goods is still to come, it will take the place of this count.'
 

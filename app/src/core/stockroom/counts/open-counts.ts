@@ -102,6 +102,7 @@ interface FoundSince extends OpenCount {
 /**
  * What came after a count says nothing of a bill from before that, which may still be in the mail. What only the count before
  * had missed was never brought: an invoice that is typed late, for example, takes off again what that count has missed.
+ * What was there before these books, and so has its value from equity, did not come with a later bill.
  */
 const countsSince = (
   db: Books,
@@ -132,6 +133,9 @@ const countsSince = (
      FROM found f JOIN items i ON i.id = f.item_id
      LEFT JOIN brought b ON b.item_id = f.item_id AND b.id > f.lastId AND b.was_counted IS NOT 1
        AND (b.moved_on <= f.moved_on OR f.moved_on < IFNULL(@date, '9999'))
+     WHERE f.moved_on >= COALESCE(@date, b.moved_on, '') OR NOT EXISTS (
+       SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+       WHERE l.entry_id = f.entry_id AND a.type = 'equity')
      GROUP BY f.id ORDER BY f.moved_on, f.id`,
     { itemIds: JSON.stringify(itemIds), from, to, date },
   )
