@@ -173,7 +173,8 @@ test('what was paid before the last closing is compared with the rows that were 
   await bring(['2026-06-02', 'HARBOUR 77120', -120_000, '6990'])
   const [twice] = (await twiceThrough('2026-06-30')) as [BookedTwice]
   setLockDate(api.db as Books, '2026-06-30')
-  expect(await twiceThrough('2026-07-31')).toEqual([])
+  // Nobody has answered when that month is closed too.
+  expect(await twiceThrough('2026-07-31')).toEqual([twice])
   await unite(twice)
   expect(['1000', '6990'].map(balanceOf)).toEqual([-120_000, 0])
 })
@@ -416,6 +417,17 @@ test('a builder may have had an advance long before the bill, if the bank tells 
   await bring(['2026-05-29', 'COFFEE', -301, null])
   const [twice] = (await twiceThrough('2026-05-31')) as [BookedTwice]
   expect(twice).toMatchObject({ earlier: [{ entryId: 1 }], movesTo: '2026-05-01' })
+
+  // The next statement lacks it, which does not tell what it is.
+  const accountId = accountByCode(api.db as Books, '1000')?.id
+  const statement = { accountId, statementDate: '2026-06-30', openingCents: 0, closingCents: -200_000 }
+  const id = await call('recon:start', statement)
+  await call('recon:clear', { id, lineId: 1 })
+  await call('recon:finalize', { id })
+  setLockDate(api.db as Books, '2026-05-31')
+  const { findings } = await call<{ findings: { key: string }[] }>('close:checklist', { through: '2026-06-30' })
+  const keys = findings.map(({ key }) => key)
+  expect(keys).toEqual(expect.arrayContaining(['differing_statements', 'booked_twice']))
   await unite(twice)
   expect(balanceOf('1000')).toBe(-200_000)
   expect(await call('bills:get', { id: payment.billId })).toMatchObject({ totals: { balance: 300_000 } })

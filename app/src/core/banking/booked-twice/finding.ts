@@ -104,14 +104,9 @@ function movingDay(db: Books, { date, source }: Moved, earlier: Moved[]): string
 /** The most that the closing checklist names. */
 const NAMED_MAX = 50
 
-/** The same for all that was recorded since the last closing, up to a day. */
-export function twiceThrough(db: Books, { through }: { through: string }): BookedTwice[] {
-  const lockDate = getLockDate(db) ?? ''
-  // What was paid shortly before that may have been posted from the bank since.
-  return bookedTwice(db, { from: addDays(lockDate, -CASHED_DAYS), to: through })
-    .filter(({ date, earlier }) => [{ date }, ...earlier].some((each) => each.date > lockDate))
-    .slice(0, NAMED_MAX)
-}
+/** The same for all that was recorded up to a day, since shortly before the last closing: the bank may have told of that later. */
+export const twiceThrough = (db: Books, { through }: { through: string }): BookedTwice[] =>
+  bookedTwice(db, { from: addDays(getLockDate(db) ?? '', -CASHED_DAYS), to: through, limit: NAMED_MAX })
 
 /** What was posted from the bank counts as the earlier one. The others are what a person has decided. */
 const NEVER_LATER = JSON.stringify(['import', 'reversal', 'accountant'] satisfies Source[])

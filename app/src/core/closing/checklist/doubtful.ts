@@ -39,10 +39,14 @@ export const DOUBTFUL = {
   },
   booked_twice: {
     // Where a finished statement tells what is there twice, nothing else is asked about the same entries.
-    find: (db, { through, differing }) =>
-      twiceThrough(db, { through })
-        .filter((twice) => !differing.some(({ entries }) => entries.some(({ entryId }) => entryId === twice.entryId)))
-        .map(({ entryId: id, date, memo: what, amount }) => ({ id, date, what, cents: Math.abs(amount) })),
+    find(db, { through, differing }) {
+      const told = differing.flatMap(({ entries, shown }) =>
+        shown.length ? entries.map(({ entryId }) => entryId) : [],
+      )
+      return twiceThrough(db, { through })
+        .filter(({ entryId }) => !told.includes(entryId))
+        .map(({ entryId: id, date, memo: what, amount }) => ({ id, date, what, cents: Math.abs(amount) }))
+    },
     one: 'An entry seems to have money that the books had already',
     more: 'entries seem to have money that the books had already',
     detail: 'If it is the same money, it counts twice.',
