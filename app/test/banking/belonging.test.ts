@@ -1314,13 +1314,14 @@ test('money that began the books on the first day of a file is none of its rows,
 })
 
 test('what pays two bills is known as both, and cash that no till holds is no cash from there', () => {
-  for (const amount of [44_000, 42_840]) billOf('Hill Mill', amount, `M-${amount}`)
+  billOf('Hill Mill', 44_000, 'M-44000')
+  billOf('Hill Mill', 42_840)
   bring([
     ['2026-03-09', 'HILL MILL', -86_840],
     ['2026-03-10', 'CASH DEPOSIT', 5000],
   ])
   expect(doubtsAbout(db, { rowId: 1, categoryCode: '5000' })).toEqual([
-    expect.stringMatching(/^This looks like bills M-44000 and M-42840, Hill Mill. .+ no bill is paid/),
+    expect.stringMatching(/^This looks like bills M-44000 and of 2026-03-01, Hill Mill. .+ no bill is paid/),
   ])
   const [both] = whatMayBe(db, { rowId: 1 })
   recordBankRow(db, { rowId: 1, parts: both?.parts ?? [] })
