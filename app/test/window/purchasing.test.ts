@@ -282,7 +282,9 @@ test('what a vendor credited is set against a bill, taken off and refunded', asy
     .toEqual([['CN-88', 'Northern Mill', 'Two bags came back', '64.20', '50.00', 'entered']])
 })
 
-test('an order arrives in two parts, is billed at another price and closed short', async ({ program }) => {
+test('an order arrives in two parts, is billed at another price, and is then ended without a word typed', async ({
+  program,
+}) => {
   const { click, fill, press, sees, rows, ask } = program
   await program.createCompany()
   await ask('vendors:create', { name: 'Tinsmith', defaultAccountCode: '5000' })
@@ -324,9 +326,8 @@ test('an order arrives in two parts, is billed at another price and closed short
   await sees('Status unpaid')
   await press('Escape')
   await click('End the order')
-  await fill('Why', 'The rest never came')
   await click('End it')
-  await sees('Closed. The rest never came')
+  await sees('Closed. All of it has arrived and is billed')
   await press('Escape')
   await expect
     .poll(async () => (await rows('Purchase orders')).map(([number, , , , ...rest]) => [number, ...rest]))
