@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { closeChecklist } from '../../src/core/closing/checklist/checklist'
 import { type Books, value } from '../../src/core/ledger/books'
 import { setLockDate } from '../../src/core/ledger/open-period'
 import { voidBill } from '../../src/core/purchasing/bill-entering'
@@ -131,14 +132,18 @@ test('a bill at another price, or for more than was ordered, says so line by lin
 test('each bill of an order that arrives in parts is for what came and is not billed yet', () => {
   const id = order()
   const unbilled = () => getPurchaseOrder(db, id)?.lines[0]?.unbilled_milli
+  const named = (through = '2026-03-31') =>
+    closeChecklist(db, { through })
+      .findings.filter(({ key }) => key === 'unbilled_deliveries')
+      .flatMap(({ items }) => items.map(({ what }) => what))
   expect(unbilled()).toBe(10_000)
   receive(id, 4000)
-  expect(unbilled()).toBe(4000)
+  expect([unbilled(), named(), named('2026-03-01')]).toEqual([4000, ['Timber, PO1001 to Ben'], []])
   createItem(db, { code: 'TIMBER', name: 'Timber', unitPrice: 1500, revenueAccountCode: '4000' })
   trackItem(db, { itemCode: 'TIMBER' })
   const part = (qty: number, amount: number) => [{ poLineId: id, itemCode: 'TIMBER', qty, amount }]
   expect(bill(id, { lines: part(4000, 4000) }).match.agrees).toBe(true)
-  expect(unbilled()).toBe(6000)
+  expect([unbilled(), named()]).toEqual([6000, []])
   receive(id, 5000)
   expect(unbilled()).toBe(5000)
 
@@ -148,9 +153,9 @@ test('each bill of an order that arrives in parts is for what came and is not bi
   ])
   expect(unbilled()).toBe(1000)
   voidBill(db, billId)
-  expect(unbilled()).toBe(5000)
+  expect([unbilled(), named().length]).toEqual([5000, 1])
   bill(id, { lines: [{ poLineId: id, amount: 6000 }] })
-  expect(unbilled()).toBe(0)
+  expect([unbilled(), named()]).toEqual([0, []])
 })
 
 test('a bill that cannot be entered leaves no bill and no link to the order', () => {

@@ -16,6 +16,7 @@ export interface Check {
     | 'reconcile'
     | 'invoices'
     | 'bills'
+    | 'orders'
     | 'journal'
     | 'accounts'
     | 'banking'
