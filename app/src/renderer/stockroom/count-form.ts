@@ -197,8 +197,8 @@ const ofTheFirst = (stock: Stock, origin: Origin): Markup =>
     ${stock.unclaimed > 0 && html`${holds(stock)}, which is taken for them first.`}
     ${
       origin === 'capital'
-        ? `What the owner brought in is no income, so it goes to their equity. A later bill adds to these goods. So don't count what
-          that will bring, but enter it instead: at the expected price if it is not here yet.`
+        ? `What the owner brought in is no income, so it goes to their equity. Later bills add to them. If the
+          bill for these is still to come, enter that in place of this count, at the expected price if it is not here yet.`
         : `They were an expense when they were bought. That is taken back until they are sold. ${BILL_TO_COME}`
     }`
 
