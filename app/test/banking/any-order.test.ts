@@ -321,7 +321,7 @@ const REFUSED = [
   ...['can be put back', 'already in the books', 'already reversed', 'is more than the', 'and the row to'],
   ...['do not come to the money', 'settled otherwise since', 'does not wait any more', 'does not have the'],
   ...['No import 0', 'of that file', 'file has been taken back', 'No reconciliation 0'],
-  ...['left on it', 'You may not do this'],
+  ...['left on it', 'You may not do this', 'was taken back already', 'was on another deposit'],
 ]
 
 /** What entries have moved at the bank by day, with all that has reversed or corrected them since. */
