@@ -92,7 +92,8 @@ async function twinOf(
   total: number,
   goods: string,
 ): Promise<Bill | undefined> {
-  const [from, to] = [-1, 1].map((way) => addDays(billDate, way * NUMBER_COMES_WITHIN_DAYS))
+  const days = reference && goods ? NUMBER_COMES_WITHIN_DAYS : 0
+  const [from, to] = [-days, days].map((apart) => addDays(billDate, apart))
   const near = await api('bills:list', { from, to, status: 'entered' })
   const alike = near.filter((bill) => bill.vendor_id === vendorId && !(bill.reference && reference))
   const equal = alike.find((bill) => bill.bill_date === billDate && bill.totals.total === total)
