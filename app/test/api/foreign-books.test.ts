@@ -39,7 +39,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'foreign-books-'))
   asked = []
   computers = []
-  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 20_000)))
+  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 12_000)))
 })
 afterEach(async () => {
   for (const computer of computers) await computer.shutDown()

@@ -103,7 +103,7 @@ test('restored books say that they are a copy, and do not take the place of thos
 })
 
 test('nothing goes out from restored books, and nobody else gets in, until somebody says that these are the books now', async () => {
-  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 20_000)))
+  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 12_000)))
   const told: string[] = []
   const answer = { id: 'made', url: 'https://buy.stripe.com/1', receipts: [{ id: 'r1' }], items: [], backups: [] }
   const service = async (address: unknown, { method = 'GET' }: RequestInit = {}) => {

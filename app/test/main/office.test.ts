@@ -65,12 +65,15 @@ afterEach(async () => {
 /** Starts hosting on a random free port, and returns it. */
 async function startHosting(computer: Computer): Promise<number> {
   for (let tries = 0; tries < 20; tries++) {
-    const port = 20_000 + Math.floor(Math.random() * 20_000)
+    const port = anyPort()
     const started = await computer.ask<{ port: number }>('host:enable', { port }).catch(() => null)
     if (started) return started.port
   }
   throw new Error('No port is free.')
 }
+
+/** None that the system gives to connections, which could take it while a host starts again. */
+const anyPort = () => 20_000 + Math.floor(Math.random() * 12_000)
 
 const settingsOf = ({ settings }: Computer) => JSON.parse(readFileSync(join(settings, 'multiuser.json'), 'utf8'))
 
@@ -570,7 +573,7 @@ test('nobody else gets into restored books that were put in the place of those t
 
 test('whenever the host ends, a repeated call is done once, or says that only a part of it may be there', async () => {
   const silent = createServer().listen()
-  const port = 40_000 + Math.floor(Math.random() * 5000)
+  const port = anyPort()
   const ask = remoteHandle(`127.0.0.1:${port}`, {}, 60_000)
   const start = async () => {
     const office = await startProcess('OFFICE', folder, join(folder, 'settings'))
@@ -616,7 +619,7 @@ test('whenever the host ends, a repeated call is done once, or says that only a 
 test.skipIf(process.platform === 'win32')('a host that wakes up leaves alone what its guest has given up', async () => {
   const office = await startProcess('OFFICE', folder)
   await office.choose('company:new', join(folder, 'Second company'))
-  const port = 45_000 + Math.floor(Math.random() * 5000)
+  const port = anyPort()
   await office.ask('host:enable', { port })
   const known = {}
   const ask = remoteHandle(`127.0.0.1:${port}`, known, 500)

@@ -20,7 +20,7 @@ async function issueInvoice({ ask }: Program): Promise<void> {
 
 test('an AI app is connected by one press, and tells who owes the business money', async ({ program }) => {
   const { click, fill, press, sees, home } = program
-  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 20_000)))
+  vi.stubEnv('ORVANE_API_PORT', String(20_000 + Math.floor(Math.random() * 12_000)))
   mkdirSync(join(home, '.cursor'))
   await program.createCompany()
   await issueInvoice(program)
