@@ -43,11 +43,13 @@ const reconcile = (code: string, statementDate: string) =>
 
 test.each<[lock: string | null, entries: string[], today: string, offered: string[]]>([
   [null, [], '2027-01-09', ['2026-12-31']],
-  ['2026-09-30', ['2026-08-02', '2026-09-02', '2026-11-02', '2026-11-03'], '2026-12-05', ['2026-11-30']],
+  // October may still have to be entered, and would be closed with November.
+  ['2026-09-30', ['2026-08-02', '2026-09-02', '2026-11-02'], '2026-12-05', ['2026-10-31', '2026-11-30']],
   ['2026-11-30', ['2026-12-03', '2027-01-02'], '2026-12-10', []],
   ['2026-11-30', ['2026-12-03'], '2026-12-31', ['2026-12-31']],
+  [null, ['2026-09-30', '2026-10-01'], '2026-11-10', ['2026-09-30', '2026-10-31']],
   // Older versions accepted impossible dates. Their months are not offered.
-  [null, ['2026-02-01', '2026-13-05', '2026-00-05'], '2026-12-10', ['2026-02-28', '2026-11-30']],
+  [null, ['2026-02-01', '2026-13-05', '2026-00-05'], '2026-03-10', ['2026-01-31', '2026-02-28']],
   ['2026-11-30', [], '2026-12-10', []],
 ])('closed through %s, with entries of %s, on %s the months offered are %s', (lock, entries, today, offered) => {
   for (const date of entries) {
@@ -96,6 +98,10 @@ test('the checklist names what is unfinished through a date, and where it is dea
   )
   expect(findings.at(-1)?.detail).toContain('275.00 of spending over 75.00 with nothing attached.')
   expect(rest).toMatchObject({ lockDate: '2026-08-31', alreadyClosed: false, clean: false, canClose: false })
+
+  // October has an entry, and November none.
+  const { warnings } = closeChecklist(db, { through: '2026-11-30' })
+  expect(warnings.find(({ key }) => key === 'empty_months')?.items.map(({ what }) => what)).toEqual(['2026-11'])
 
   // Spending in a closed period no longer needs a receipt.
   unlockThrough(db, '2026-09-02')
