@@ -613,7 +613,7 @@ test('whoever was posted before is asked about all the same, where the books hav
   ])
 })
 
-test.each(['Money for the shop opening', 'In the bank when these books began'])(
+test.each(['Money for the shop opening', 'When these books began'])(
   'what only sounds like an opening balance is asked about, and sets nothing aside: %s',
   (memo) => {
     const lines = [

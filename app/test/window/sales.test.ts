@@ -67,7 +67,7 @@ test('an invoice is written, issued, filed and paid in two parts; another is voi
   await fill('Customer', 'grand')
   await sees('Total 121.24')
   // The company is called like its folder until then.
-  await fill('Your own name, for the top of your invoices', 'Bakers & Daughters')
+  await fill('The name of your business, for the top of your invoices', 'Bakers & Daughters')
   // A file in place of the folder keeps the PDF from being saved.
   writeFileSync(join(company, 'Invoices/2026'), '')
   await press('Control+Enter')

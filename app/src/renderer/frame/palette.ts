@@ -32,6 +32,7 @@ const ALSO: Record<string, string> = {
   Invoices: 'customers',
   Estimates: 'quotes',
   'New estimate': 'quote',
+  'New journal entry': 'paid with my own money private card',
   'Bills and vendors': 'suppliers cheques checks',
   'Credit notes': 'refunds returns vendor supplier credits',
   'Bank and card': 'statements receipts',

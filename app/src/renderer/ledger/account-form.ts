@@ -35,16 +35,19 @@ const isOfThings = (duty: Assignable): boolean =>
 export function newAccount(given = ''): Promise<number | null> {
   const isNumber = /^\d+$/.test(given)
   const typed = {
-    code: textField('Number', isNumber ? given : '', { placeholder: '6150' }),
+    code: textField('Number', isNumber ? given : freeNumber('expense'), { placeholder: '6150' }),
     name: textField('Name', isNumber ? '' : given, { placeholder: 'Software' }),
     type: selectField('Type', TYPES, isNumber ? typeNear(given) : undefined),
     cashLike: selectField('Is it money itself?', IS_MONEY),
   }
   let isTypeChosen = false
-  typed.type.whenChanged(() => {
+  let isNumberTyped = isNumber
+  typed.type.whenChanged(({ value }) => {
     isTypeChosen = true
+    if (!isNumberTyped) typed.code.value = freeNumber(value)
   })
   typed.code.whenChanged(({ value }) => {
+    isNumberTyped = Boolean(value.trim())
     if (!isTypeChosen) typed.type.value = typeNear(value) ?? typed.type.value
   })
   return form({
@@ -75,6 +78,18 @@ function typeNear(code: string) {
   const near = state.accounts.filter((account) => account.code[0] === code.trim()[0])
   const [type, another] = new Set(near.map((account) => account.type))
   return another ? undefined : type
+}
+
+/** The accounts of the usual chart after which most new ones belong. By its number, the cash flow knows what an account is. */
+const BEFORE_NEW = { expense: 6900, revenue: 4100, asset: 1400, liability: 2300, equity: 3100 }
+
+/** A number for people who have none in mind; empty where a chart has other numbers than the usual one. */
+function freeNumber(type: keyof typeof BEFORE_NEW): string {
+  const isTaken = (number: number) => state.accounts.some(({ code }) => code === String(number))
+  let number = BEFORE_NEW[type]
+  if (!isTaken(number)) return ''
+  while (isTaken(number)) number += 10
+  return String(number)
 }
 
 /** Changes an account's type, whether it holds money, and what the program uses it for. */

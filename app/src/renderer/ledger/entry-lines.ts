@@ -47,7 +47,7 @@ function newLine(preset?: PresetLine, whenTyped: () => unknown = () => {}) {
     accountId: comboField('Account', accountsFor(preset), preset?.account_id, {
       placeholder: 'Account',
       none: () =>
-        'Nothing matches. Empty the field to see all accounts, or add one under Chart of accounts: a liability for what you owe, as with gift vouchers.',
+        'Nothing matches. Empty the field to see all accounts, or add one under Chart of accounts: an expense for what something costs, and a liability for what you owe, as with gift vouchers.',
     }),
     memo: textField('Memo', preset?.memo, { placeholder: 'memo' }),
     debit: side('Debit', 'credit', preset?.debit_cents),

@@ -16,7 +16,7 @@ export async function senderToAsk(): Promise<Sender | null> {
   if (issued || address) return null
   const typed = {
     // Until then, the company is called like its folder.
-    name: textField('Your own name, for the top of your invoices', name),
+    name: textField('The name of your business, for the top of your invoices', name),
     address: notesField('Your own address'),
   }
   const edit = editing(() => read(typed), typed)

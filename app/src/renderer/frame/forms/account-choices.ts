@@ -27,8 +27,10 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
     in: 'card',
   },
   Equipment: { about: 'what lasts for years, such as a vehicle', also: 'cars vans trucks' },
-  'Credit Card Payable': { about: 'what you buy with a credit card' },
-  'Cost of Goods Sold': { about: 'goods, ingredients and materials' },
+  'Credit Card Payable': { about: 'what you buy with the credit card of the business' },
+  Inventory: { about: 'the goods that you have: bills for them name the items' },
+  'Prepaid Expenses': { also: 'advances ahead' },
+  'Cost of Goods Sold': { about: 'goods, ingredients and materials', also: 'freight shipping' },
   "Owner's Capital": { about: 'what you put in yourself', in: 'my own money owner private myself' },
   "Owner's Draw": {
     about: 'what you take out for yourself, and your own income tax',
@@ -42,10 +44,10 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   'Bank Charges': { also: 'fee fees', out: 'interest' },
   'Dues and Subscriptions': { also: 'licences licenses' },
   'Office Expenses': { also: 'supplies stationery software' },
-  'Repairs and Maintenance': { also: 'tools builders painters' },
+  'Repairs and Maintenance': { also: 'tools hardware builders painters plumbers heating gardens cleaning caretakers' },
   'Professional Fees': { also: 'accountant lawyer agents commissions' },
   'Telephone and Internet': { also: 'mobile' },
-  Utilities: { also: 'electricity power gas water' },
+  Utilities: { also: 'electricity power gas water waste' },
   'Wages and Salaries': { also: 'salary pay staff' },
   'Travel and Meals': { also: 'petrol diesel gas fuel car van truck vehicle parking taxi' },
 }
@@ -83,7 +85,7 @@ export const noneOf =
       : 'What a vendor gives back lowers the cost that it was.'
     const others = {
       in: `If they have paid ahead, write the invoice first. ${givenBack} `,
-      out: 'If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
+      out: 'If you pay ahead, enter a bill for that first, and later one for the rest. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
     }
     return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
   }
