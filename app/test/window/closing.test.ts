@@ -561,6 +561,7 @@ test('an accountant works in the copies of several clients, and an owner brings 
   await owner.sees('takes back what was taken back already here')
   await owner.click('Leave out what was taken back already')
   await owner.sees("It would reduce that period's profit by 50.00.")
+  expect(await owner.rows('Entries that come in')).toEqual([['2025-12-31', 'Rent owed', '50.00']])
   expect(await owner.rows('Stays behind')).toEqual([['2025-11-04', 'Reversal of entry 2: Rent', '300.00']])
   await owner.click('Bring it in')
   await owner.sees('1 entry brought in.')

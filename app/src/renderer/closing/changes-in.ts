@@ -86,7 +86,7 @@ const findingsOf = (review: Review, leaveOut: (copyIds: number[]) => Promise<voi
           'bad',
         )
   }
-  ${review.accounts.length > 0 && accountsOfChanges(review)}
+  ${review.accounts.length > 0 && html`${accountsOfChanges(review)} ${listOfEntries('Entries that come in', review.entriesByDate)}`}
   ${review.staysBehind.map(({ message, detail }) => finding('high', message, detail))}
   ${review.postedHere.length > 0 && postedInBoth(review, leaveOut)}
   ${review.leftOut.length > 0 && staysBehind(review)}`

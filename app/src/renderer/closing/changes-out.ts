@@ -27,7 +27,7 @@ export const sendBackForm = (): Promise<void> =>
   })
 sendBackForm.comesTo = 'accountant:changes' as const
 
-export const listOfEntries = (label: string, entries: ChangedEntry[]): Markup =>
+export const listOfEntries = (label: string, entries: Pick<ChangedEntry, 'date' | 'memo' | 'lines'>[]): Markup =>
   table({
     label,
     rows: entries,
