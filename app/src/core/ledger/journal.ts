@@ -104,8 +104,9 @@ export function postEntry(db: Books, request: PostingRequest, origin: Origin = {
   const lines = listFrom(request.lines, 'An entry needs at least two lines', 2)
 
   return transact(db, () => {
-    checkOpenOn(db, date)
-    const mended = mendedLines(linesOf(db, origin.reversesId ?? origin.replaces))
+    const mendedId = origin.reversesId ?? origin.replaces
+    checkOpenOn(db, date, mendedId === undefined ? 'this' : 'this correction')
+    const mended = mendedLines(linesOf(db, mendedId))
     const checked = lines.map((line, place) => checkLine(db, line ?? {}, place, mended, origin))
     checkBalance(checked)
     const entryId = insert(db, 'journal_entries', {

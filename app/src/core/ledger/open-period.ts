@@ -51,13 +51,11 @@ export function firstOpenDay(db: Books, dated: string): string {
   return lock && dated <= lock ? addDays(lock, 1) : dated
 }
 
-/** Refuses a date that no entry can be posted on. */
-export function checkOpenOn(db: Books, date: string): void {
+/** Refuses a date that no entry can be posted on. `what` is what the person has dated. */
+export function checkOpenOn(db: Books, date: string, what = 'this'): void {
   const lock = getLockDate(db)
   if (lock && date <= lock) {
-    throw new Error(
-      `The books are closed through ${lock}. Date this correction after ${lock}, or re-open the period first.`,
-    )
+    throw new Error(`The books are closed through ${lock}. Date ${what} after ${lock}, or re-open the period first.`)
   }
   const ceiling = getPostCeiling(db)
   if (ceiling && date > ceiling) {
