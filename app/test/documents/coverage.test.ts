@@ -38,6 +38,14 @@ test('what was bought needs a receipt, from the least amount on, and what only m
   post(db, date, ['1000', '1100'], 90_000, { source: 'deposit' })
   post(db, date, ['5000', '1300'], 90_000, { source: 'cogs' })
   post(db, date, ['6850', '1510'], 90_000, { source: 'depreciation' })
+  post(db, date, ['6450', '1200'], 90_000, { memo: 'Written off by hand' })
+  post(db, date, ['6850', '1510'], 90_000, { memo: 'Depreciated by hand' })
+  const before = [
+    { code: '1500', debit: 240_000 },
+    { code: '3000', debit: 360_000 },
+    { code: '2700', credit: 600_000 },
+  ]
+  postEntry(db, { date, memo: 'What we had and owed', lines: before })
   const closing = post(db, date, ['3900', '6600'], 90_000, { source: 'year_end' })
   reverseEntry(db, closing, { date })
 

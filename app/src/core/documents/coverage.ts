@@ -5,6 +5,7 @@ import { percentOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
 import { isReversed } from '../ledger/replacements'
+import type { Purpose } from '../ledger/seed-coa'
 
 /** Smaller amounts need no receipt, unless the caller says otherwise. */
 export const THRESHOLD_CENTS = 7500
@@ -61,14 +62,14 @@ export function documentCoverage(db: Books, request: CoverageRequest = {}): Cove
 
 /**
  * Defines `spending` for a query: the entries of a period that paid for something. Left out are transfers, receipts of
- * money, reversed entries, what the owner paid in, and entries that the program posts by itself, such as depreciation.
- * The plus before `account_id` makes SQLite read one index once, instead of going account by account.
+ * money, reversed entries, what the owner paid in, what was there before the books began, and entries that the program
+ * posts by itself, such as depreciation. People post some of these by hand, too. The plus before `account_id` makes SQLite read one index once, instead of going account by account.
  */
 const spendingIn = ({ from }: Period): string => `
   WITH bought AS (
     SELECT entry_id, SUM(debit_cents) AS amount_cents FROM journal_lines
     WHERE debit_cents > 0 ${isGiven(from) ? AMONG_THOSE_OF_THE_PERIOD : ''}
-      AND (+account_id IN (SELECT id FROM accounts WHERE type = 'expense')
+      AND (+account_id IN (SELECT id FROM accounts WHERE type = 'expense' AND id NOT IN (@badDebts, @depreciation))
         OR +account_id IN (SELECT id FROM accounts WHERE type = 'asset' AND cash_like = 0 AND code <> @receivableCode)
           AND NOT ${IS_EARNED})
     GROUP BY entry_id HAVING amount_cents >= @thresholdCents
@@ -81,7 +82,7 @@ const spendingIn = ({ from }: Period): string => `
       AND e.source NOT IN ('payment', 'deposit', 'writeoff', 'reversal', 'cogs', 'stock', 'build',
                            'payroll', 'payroll-import', 'depreciation', 'disposal', 'year_end')
       AND NOT ${isReversed('e')}
-      AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE credit_cents > 0
+      AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE (credit_cents > 0 OR account_id = @capital)
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
   )`
 
@@ -96,10 +97,14 @@ const AMONG_THOSE_OF_THE_PERIOD =
 
 function boundsOf(db: Books, { thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
   const [first, last] = endsOf(period)
+  const idOf = (purpose: Purpose) => accountIfAny(db, purpose)?.id ?? 0
   return {
     first,
     last,
     thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
     receivableCode: receivableCode ?? accountIfAny(db, 'receivables')?.code ?? '',
+    badDebts: idOf('badDebts'),
+    depreciation: idOf('depreciation'),
+    capital: idOf('capital'),
   }
 }
