@@ -85,7 +85,7 @@ test('an assistant that changes the entry of a document is told what no longer a
   const key = program.key()
   const client = await connect(key)
   const warning =
-    'The invoice itself stays as it was, and no longer agrees with the books. Void the invoice and write it again, or credit the customer in place of this change.'
+    'The invoice itself stays as it was. If it then says another amount than the books, void the invoice and write it again.'
   const voided = { name: 'void_entry', arguments: { id: 1, date: '2026-03-02' } }
   expect(await client.callTool(voided)).toMatchObject({
     content: [{ text: '2' }, { text: warning }],

@@ -7,7 +7,7 @@ import { type Books, change, insert, row, rows, update, value } from '../ledger/
 import { type EntryView, existingEntry, getEntry } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
 import { expectedFor } from '../ledger/own-accounts'
-import { hasSameMoney, mainAccount, withMending, withReplacements } from '../ledger/replacements'
+import { amountOn, hasSameMoney, mainAccount, withReplacements } from '../ledger/replacements'
 import { sourceWords } from '../ledger/sources'
 import { VOIDED } from '../ledger/storage/derived'
 import type { DraftCorrection, StaysBehind, Table } from '../ledger/storage/schema'
@@ -219,11 +219,8 @@ export const changedPayments = (
 ): ChangedPayment[] =>
   rows<{ documentId: number; date: string; cents: number }>(
     db,
-    `SELECT ${MOVED[table].of} AS documentId, paid_date AS date, amount_cents - (
-       WITH RECURSIVE ${withMending('SELECT m.entry_id')}
-       SELECT IFNULL(SUM(${MOVED[table].comesIn ? 'credit_cents - debit_cents' : 'debit_cents - credit_cents'}), 0)
-       FROM posted CROSS JOIN journal_lines l ON l.entry_id = posted.id
-       WHERE +account_id = @account AND +dated <= @asOf) AS cents
+    `SELECT ${MOVED[table].of} AS documentId, paid_date AS date,
+       amount_cents ${MOVED[table].comesIn ? '+' : '-'} ${amountOn('m')} AS cents
      FROM ${table} m
      WHERE voided = 0 AND paid_date <= @asOf AND cents <> 0 AND entry_id IN (
        SELECT id FROM journal_entries WHERE replaces IS NOT NULL
