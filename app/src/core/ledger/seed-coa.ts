@@ -72,6 +72,9 @@ export const USUAL = {
 
 export type Purpose = keyof typeof USUAL
 
+/** What is paid ahead of its bill is no cost before that. */
+export const PREPAID = { code: '1400', name: 'Prepaid Expenses', type: 'asset' } satisfies NewAccount
+
 /** The accounts that no new company has yet: each is made when the program first needs it. */
 export const MADE_LATER = {
   undeposited: { code: '1100', name: 'Undeposited Funds', type: 'asset' },

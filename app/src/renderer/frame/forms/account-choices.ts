@@ -29,7 +29,7 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   Equipment: { about: 'what lasts for years, such as a vehicle', also: 'cars vans trucks' },
   'Credit Card Payable': { about: 'what you buy with the credit card of the business' },
   Inventory: { about: 'the goods that you have: bills for them name the items' },
-  'Prepaid Expenses': { also: 'advances ahead' },
+  'Prepaid Expenses': { about: 'what you pay before its bill is here', also: 'advances' },
   'Cost of Goods Sold': { about: 'goods, ingredients and materials', also: 'freight shipping' },
   "Owner's Capital": { about: 'what you put in yourself', in: 'my own money owner private myself' },
   "Owner's Draw": {
@@ -74,18 +74,13 @@ export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<s
 type Listed = Pick<AccountRow, 'code' | 'name'> & Partial<Pick<AccountRow, 'type'>>
 
 /** What the list says when none of these accounts matches, such as for "flour". */
-export const noneOf =
-  (accounts: readonly Choice<string>[], way?: Way) =>
-  (typed: string): string => {
-    const usual = way === 'in' ? 'sales' : 'costOfSales'
-    if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
-    const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
-    const givenBack = /^(depo|gift|vouch|certif)/i.test(typed)
-      ? 'What you still owe for it, as with a gift voucher or the deposit for a key, is not earned: it needs a liability account.'
-      : 'What a vendor gives back lowers the cost that it was.'
-    const others = {
-      in: `If they have paid ahead, write the invoice first. ${givenBack} `,
-      out: 'If you pay ahead, enter a bill for that first, and later one for the rest. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
-    }
-    return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
+export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): string => {
+  const usual = way === 'in' ? 'sales' : 'costOfSales'
+  if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
+  const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
+  const others = {
+    in: 'If they have paid ahead, write the invoice first. What they get back one day, such as a deposit or what was paid twice, needs a liability account. What a vendor gives back lowers the cost that it was. ',
+    out: 'What you pay before its bill is here needs an asset account, such as Prepaid Expenses. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
   }
+  return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
+}

@@ -1,0 +1,49 @@
+/** Money that leaves the bank for what the books owe already, or will: it is asked about before it counts as a cost. */
+import { beforeEach, expect, test } from 'vitest'
+import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
+import { commitImport } from '../../src/core/banking/files/importing'
+import { accountByCode } from '../../src/core/ledger/accounts'
+import type { Books } from '../../src/core/ledger/books'
+import { accountFor } from '../../src/core/ledger/own-accounts'
+import { newBooks } from '../books'
+import { post } from '../ledger/posting'
+
+let db: Books
+
+beforeEach(() => {
+  db = newBooks()
+  post(db, '2026-10-20', ['6400', '2100'], 30_000)
+  post(db, '2026-10-28', ['6950', '2100'], 7243)
+  post(db, '2026-11-09', ['6950', '2100'], 1200)
+  post(db, '2026-10-30', ['6810', '2300'], 26_522)
+  accountFor(db, 'cardClearing')
+  post(db, '2026-10-30', ['1150', '4000'], 90_000)
+})
+
+const CARD = 'On 2026-10-28, you owed just 372.43 on 2100 Credit Card Payable.'
+
+test.each<[description: string, cents: number, code: string, asked: string | null]>([
+  // The company's month ends on some day, and its next purchases are there by then.
+  ['CHASE CREDIT CRD AUTOPAY', -37_243, '6400', CARD],
+  ['CHASE CREDIT CRD AUTOPAY', -37_243, '3100', CARD],
+  ['CHASE CREDIT CRD AUTOPAY', -37_243, '2100', null],
+  ['PET SUPPLIES', -37_244, '6400', null],
+  ['USATAXPYMT IRS', -53_044, '2300', 'Your books have owed only 265.22 of this tax.'],
+  ['KELLER BAU ADVANCE ROOF', -200_000, '6700', 'choose 1400 Prepaid Expenses instead'],
+  ['ADVANCE AUTO PARTS 4411', -4810, '6700', null],
+  ['SUMUP CHARGEBACK CB00918', -10_000, '1150', 'it was no sale: choose 4000 Sales'],
+])('%s of %i, posted to %s', (description, amount, categoryCode, asked) => {
+  const accountId = accountByCode(db, '1000')?.id ?? 0
+  const rows = [{ date: '2026-11-12', description, amount, reference: '' }]
+  commitImport(db, { accountId, rows, sourceName: 'november.csv', fileSha: 'f0' })
+  const doubts = doubtsAbout(db, { rowId: 1, categoryCode })
+  expect(doubts).toEqual(asked ? [expect.stringContaining(asked)] : [])
+})
+
+test('what was paid since is owed no longer', () => {
+  post(db, '2026-11-10', ['2100', '1000'], 37_243)
+  const accountId = accountByCode(db, '1000')?.id ?? 0
+  const rows = [{ date: '2026-11-30', description: 'PET SUPPLIES', amount: -37_243, reference: '' }]
+  commitImport(db, { accountId, rows, sourceName: 'november.csv', fileSha: 'f0' })
+  expect(doubtsAbout(db, { rowId: 1, categoryCode: '6400' })).toEqual([])
+})
