@@ -31,6 +31,8 @@ test.each<[description: string, cents: number, code: string, asked: string | nul
   ['USATAXPYMT IRS', -53_044, '2300', 'Your books have owed only 265.22 of this tax.'],
   ['KELLER BAU ADVANCE ROOF', -200_000, '6700', 'choose 1400 Prepaid Expenses instead'],
   ['ADVANCE AUTO PARTS 4411', -4810, '6700', null],
+  ['E HOLM DEPOSIT BACK LESS REPAIR', -111_500, '4000', 'choose the account on which you hold that'],
+  ['DEPOSIT FEE', -500, '6100', null],
   ['SUMUP CHARGEBACK CB00918', -10_000, '1150', 'it was no sale: choose 4000 Sales'],
 ])('%s of %i, posted to %s', (description, amount, categoryCode, asked) => {
   const accountId = accountByCode(db, '1000')?.id ?? 0

@@ -38,7 +38,7 @@ async function payablesForm(on?: { to: string }): Promise<void> {
     const [owed, balance] = await Promise.all([api('reports:apAging', { asOf }), api('reports:balance', { asOf })])
     const payables = balance.liabilities.find(({ code }) => code === accountFor('payables')?.code)
     return html`${summary(owed)} ${beyondBills((payables?.amount ?? 0) - owed.total)}
-      ${owed.rows.length ? byAge(owed) : empty('You owed nobody anything on that day.')}`
+      ${owed.rows.length ? byAge(owed) : empty('No bill was unpaid on that day.')}`
   })
   await modal(() => ({
     title: 'Who you owe, by age',

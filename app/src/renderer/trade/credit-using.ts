@@ -64,7 +64,8 @@ export async function setAgainstForm({ title, caption, ask, ...asked }: Against)
       return `${words} · ${money(owedOn(id))} outstanding`
     },
   }))
-  const documentId = selectField(caption, choices, asked.documentId).whenChanged(() => {
+  const equal = credit.shown.owing.find(({ balance }) => balance === credit.shown.remaining)
+  const documentId = selectField(caption, choices, asked.documentId ?? equal?.id).whenChanged(() => {
     typed.amount.value = usable()
   })
   const usable = (shown = credit.shown) => Math.min(owedOn(documentId.value, shown), shown.remaining)

@@ -47,6 +47,12 @@ export function isAhead(text: string): boolean {
   return isOrdered(text) || (name !== undefined && !isCash(text) && !name.split(' ').some(isHow))
 }
 
+const saysDeposit = saying('\\b(?:deposit|kaution|borgsom|fianza)\\b')
+
+/** Whether somebody is given back what was only held for them, such as a tenant's deposit. A fee or a bounced cheque is not that. */
+export const isGivenBack = (text: string): boolean =>
+  saysDeposit(text) && !isAhead(text) && !isTakenBack(text) && !/\bfee\b/i.test(text)
+
 const isPaidIn = saying('deposit|einzahl|paid in|storting|\\b(?:counters?|branch|checks|cheques|chèques)\\b')
 
 /** Whether somebody has brought it to the bank. */

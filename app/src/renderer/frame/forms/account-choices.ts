@@ -80,7 +80,7 @@ export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): st
   const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
   const others = {
     in: 'If they have paid ahead, write the invoice first. What they get back one day, such as a deposit or what was paid twice, needs a liability account. What a vendor gives back lowers the cost that it was. ',
-    out: 'What you pay before its bill is here needs an asset account, such as Prepaid Expenses. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. If they had paid twice, choose the account to which that went. ',
+    out: 'What you pay before its bill is here needs an asset account, such as Prepaid Expenses. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. What you have only held, such as a deposit or what they had paid twice, comes off the account to which it went. ',
   }
   return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
 }
