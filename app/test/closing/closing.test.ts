@@ -109,6 +109,28 @@ test('the checklist names what is unfinished through a date, and where it is dea
   expect(() => closeChecklist(db, { through: '2026-02-30' })).toThrow('A closing date is needed, as YYYY-MM-DD')
 })
 
+test('what unpaid invoices and bills had earned before the books began is asked about once', () => {
+  const asked = () =>
+    closeChecklist(db, { through: '2026-10-31' })
+      .findings.filter(({ key }) => key === 'earned_before')
+      .flatMap(({ items }) => items)
+  const customerId = createCustomer(db, { name: 'Ann' })
+  createInvoice(db, { customerId, issueDate: '2026-08-20', lines: [work(45_000)], issue: true })
+  // A new business may write invoices before any money comes in.
+  post(db, '2026-09-10', ['1000', '4000'], 9000)
+  expect(asked()).toEqual([])
+  change(
+    db,
+    "UPDATE journal_lines SET account_id = (SELECT id FROM accounts WHERE code = '3000') WHERE credit_cents = 9000",
+  )
+  expect(asked()).toMatchObject([{ date: '2026-09-10', cents: 45_000 }])
+  unlockThrough(db, '2026-09-30')
+  expect(asked()).toEqual([])
+  unlockThrough(db, null)
+  post(db, '2026-09-10', ['4000', '3000'], 45_000)
+  expect(asked()).toEqual([])
+})
+
 test('books that another program has put out of balance are said to be so', () => {
   spend('2026-09-03', 100_000)
   change(db, 'UPDATE journal_lines SET credit_cents = 99890 WHERE credit_cents > 0')
