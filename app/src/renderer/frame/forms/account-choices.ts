@@ -39,16 +39,22 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   'Sales Tax Payable': { also: 'vat gst' },
   'Payroll Liabilities': { about: 'payroll tax that you owe', out: 'paye' },
   'Loans Payable': { about: 'what you have borrowed, such as a mortgage' },
-  Sales: { about: 'what customers and tenants pay you', in: 'takings from customers income rentals' },
+  Sales: {
+    about: 'what customers and tenants pay you',
+    in: 'takings from customers income rentals',
+    out: 'refunds rentals',
+  },
   'Other Income': { in: 'interest insurance claim', also: 'discount' },
   'Bank Charges': { also: 'fee fees', out: 'interest' },
   'Dues and Subscriptions': { also: 'licences licenses' },
   'Office Expenses': { also: 'supplies stationery software' },
-  'Repairs and Maintenance': { also: 'tools hardware builders painters plumbers heating gardens cleaning caretakers' },
+  'Repairs and Maintenance': {
+    also: 'tools hardware builders painters plumbers heating roofs locks keys gardeners cleaning caretakers',
+  },
   'Professional Fees': { also: 'accountant lawyer agents commissions' },
-  'Telephone and Internet': { also: 'mobile' },
+  'Telephone and Internet': { also: 'mobile cable tv' },
   Utilities: { also: 'electricity power gas water waste' },
-  'Wages and Salaries': { also: 'salary pay staff' },
+  'Wages and Salaries': { also: 'salary pay staff bonuses' },
   'Travel and Meals': { also: 'petrol diesel gas fuel car van truck vehicle parking taxi' },
 }
 
