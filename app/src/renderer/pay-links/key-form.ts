@@ -18,6 +18,7 @@ export async function paySetupForm(): Promise<boolean> {
         'warn',
       )
     }
+      ${!connected && html`<p class="dim">What customers have paid otherwise comes with the bank’s statement, or is typed as a day’s takings, in the menu “Enter”.</p>`}
       <p>Your customers pay on a page Stripe hosts, and the money goes into your own Stripe account at whatever rate you have with
         them. Orvane is not in the middle of it and takes no cut. The links ask for US dollars.</p>
       ${note(
