@@ -10,7 +10,7 @@ import { perhapsTwice } from '../../src/core/stockroom/counts/open-counts'
 import { itemLedger, stockCheck } from '../../src/core/stockroom/stock'
 import { trackItem, untrackItem } from '../../src/core/stockroom/tracking'
 import { ledgerOf } from '../plain-sums'
-import { buy, dayOf, openShop, stockAt } from './shop'
+import { buy, dayOf, openShop, sell, stockAt } from './shop'
 
 let db: Books
 
@@ -93,5 +93,20 @@ test('what a count has found without a bill is named before closing, and a credi
   count(20, 115)
   expect(named()).toEqual(['20 MALT, 20.00'])
   buy(db, 'MALT', 21, 20, 2100, true)
+  expect(named()).toEqual([])
+})
+
+test('what stands below zero is named before closing, until its bill is entered in that month', () => {
+  const named = () =>
+    closeChecklist(db, { through: dayOf(31) }).findings.flatMap(({ key, items }) =>
+      key === 'below_zero' ? items.map(({ what }) => what) : [],
+    )
+  buy(db, 'MALT', 1, 5, 5000)
+  sell(db, 'MALT', 2, [5])
+  expect(named()).toEqual([])
+  sell(db, 'MALT', 3, [2.5])
+  buy(db, 'MALT', 32, 10, 10_000)
+  expect(named()).toEqual(['MALT stands at -2.5'])
+  buy(db, 'MALT', 31, 10, 10_000)
   expect(named()).toEqual([])
 })

@@ -6,7 +6,7 @@ import { missingBeginnings } from '../../banking/files/beginnings'
 import { type AccountRow, accountByCode, accountById } from '../../ledger/accounts'
 import { plainMoney, sumOf, unitsOf } from '../../ledger/money'
 import { countedAsProfit, perhapsTwice } from '../../stockroom/counts/open-counts'
-import { stockCheck } from '../../stockroom/stock'
+import { listStock, stockCheck } from '../../stockroom/stock'
 import type { Check, Found } from './check'
 import { earnedBefore } from './earned-before'
 import { overdrawn, overpaid } from './overdrawn'
@@ -105,6 +105,17 @@ export const DOUBTFUL = {
     detail:
       'Post all rows of the bank first, and then the fee that each card company has kept, if it does not take that from the bank later: its own statement for the month tells it. What is left should be what is still to be paid out, such as the last evenings. If it is more, an evening was typed wrongly, or payouts were posted as income and count twice, perhaps those of vouchers: press “Correct” at each of them in the journal, and choose this account instead.',
     screen: 'accounts',
+  },
+  below_zero: {
+    find: (db, { through }) =>
+      listStock(db, { asOf: through }, { includeArchived: true })
+        .filter(({ onHand }) => onHand < 0)
+        .map(({ id, code, onHand }) => ({ id, date: null, what: `${code} stands at ${unitsOf(onHand)}` })),
+    one: 'An item stands below zero',
+    more: 'items stand below zero',
+    detail:
+      'More has gone than has come, so some of its cost is missing and the profit is too high. Enter the bill, build or count that is missing: dated by the day on which the goods came, and at the expected price if it is not here yet.',
+    screen: 'stock',
   },
   counted_twice: {
     find: (db, { through }) =>
