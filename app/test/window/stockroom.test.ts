@@ -209,7 +209,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await click('Count')
   await fill('Counted', '26')
   await click('Record the count')
-  await sees('Counted.')
+  await sees('Counted. 1 more than the books had, worth ')
   await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])
   const { agrees } = await ask('stock:check', { asOf: today() })
   expect(agrees).toBe(true)
