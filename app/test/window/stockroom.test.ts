@@ -208,6 +208,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('A credit note moves no goods.')
   await click('Count')
   await fill('Counted', '26')
+  await sees('its cost comes off Cost of Goods Sold')
   await click('Record the count')
   await sees('Counted. 1 more than the books had, worth ')
   await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])

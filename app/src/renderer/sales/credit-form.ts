@@ -84,7 +84,7 @@ export async function creditForm(): Promise<void> {
   await actions.countGoods(
     items.filter(({ code, tracked }) => tracked && returned.includes(code)),
     'A credit note moves no goods. If any of these came back, count them: then they are on the shelf again.',
-    { date: typed.memoDate.value, reason: typed.reason.value },
+    { date: typed.memoDate.value, reason: typed.reason.value, cameBack: true },
   )
   await showCredit(id)
 }

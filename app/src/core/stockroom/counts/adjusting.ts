@@ -33,6 +33,11 @@ export interface Adjustment {
    * left out, such a credit is taken for them.
    */
   wentBack?: boolean | null
+  /**
+   * Whether goods that are found came back from a customer. Their cost then comes back from where it went, and what the stock
+   * account holds without goods behind it is not taken for them.
+   */
+  cameBack?: boolean | null
 }
 
 type Adjusted =
@@ -50,7 +55,8 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   const isCounted = countedMilli != null
   if (isCounted && quantity < 0) throw new Error('A count cannot be below zero. Type what is on the shelf.')
   const change = isCounted ? quantity - stock.onHand : quantity
-  const moves = differenceOf(db, stock, { change, date, unitCost, isCounted })
+  const unclaimed = adjustment.cameBack ? 0 : unclaimedOn(db, stock.inventory_account_id, date)
+  const moves = differenceOf(db, stock, { change, date, unitCost, isCounted, unclaimed })
   const value = sumOf(moves, ({ value_cents }) => value_cents)
   const move = {
     item_id: stock.id,
@@ -69,7 +75,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
   }
   const areFirst = unitCost !== null && lastCostOf(db, stock.id, date) === null
   const accountId = otherSide(db, adjustment, stock, areFirst)
-  const booked = value < 0 && adjustment.wentBack === false ? 0 : bookedAlready(db, stock, value, date)
+  const booked = value < 0 && adjustment.wentBack === false ? 0 : bookedAlready(value, unclaimed)
 
   return transact(db, () => {
     const entryId = postDifference(db, { date, reason }, stock, accountId, value - booked)
@@ -84,10 +90,8 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
 }
 
 /** The part of a change in value that was posted to the stock account without goods. It must not be posted twice. */
-function bookedAlready(db: Books, { inventory_account_id }: ItemStock, value: number, date: string): number {
-  const unclaimed = unclaimedOn(db, inventory_account_id, date)
-  return value > 0 ? Math.max(0, Math.min(value, unclaimed)) : Math.min(0, Math.max(value, unclaimed))
-}
+const bookedAlready = (value: number, unclaimed: number): number =>
+  value > 0 ? Math.max(0, Math.min(value, unclaimed)) : Math.min(0, Math.max(value, unclaimed))
 
 /**
  * The account for the difference. The first goods of a business are no income: unless an account is named, they count
