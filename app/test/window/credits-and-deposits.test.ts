@@ -213,6 +213,13 @@ test('the tax return is read on both bases, and the statements are run and filed
   await click('Save all 1 as PDFs')
   await sees('Saved 1 statement.')
   expect(existsSync(join(company, 'Statements/2026/2026-04-10 Lighthouse School.pdf'))).toBe(true)
+
+  // Whoever owes nothing but for a credit that nobody has used is told apart.
+  const cancelled = [{ description: 'Breakfast', unitPrice: 44_000, revenueAccountCode: '4000' }]
+  const credit = { customerId: 1, memoDate: '2026-04-09', reason: 'Cancelled', lines: cancelled }
+  await ask('credits:create', { ...credit, issue: true })
+  await click('Run it')
+  await sees('unused credit')
 })
 
 test('the tax return says what to add for takings without an invoice, and raises the alarm only over other tax', async ({

@@ -142,7 +142,11 @@ function listOf(batch: StatementBatch): Markup {
     columns: [
       {
         head: 'Customer',
-        cell: ({ customer, check }) => tagged(customer.name, !check.agrees && pill('does not add up', 'bad')),
+        cell: ({ customer, check, unappliedCredit }) =>
+          tagged(
+            customer.name,
+            check.agrees ? unappliedCredit !== 0 && pill('unused credit') : pill('does not add up', 'bad'),
+          ),
       },
       {
         head: 'Current',
