@@ -1,4 +1,4 @@
-/** Money that leaves the bank for what the books owe already, or will: it is asked about before it counts as a cost. */
+/** Money that pays what the books owe already, comes before its bill, or goes back: it is asked about before it counts as a cost or an income. */
 import { beforeEach, expect, test } from 'vitest'
 import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
 import { commitImport } from '../../src/core/banking/files/importing'
@@ -33,6 +33,13 @@ test.each<[description: string, cents: number, code: string, asked: string | nul
   ['ADVANCE AUTO PARTS 4411', -4810, '6700', null],
   ['E HOLM DEPOSIT BACK LESS REPAIR', -111_500, '4000', 'choose the account on which you hold that'],
   ['DEPOSIT FEE', -500, '6100', null],
+  [
+    'TRF BECKER FLAT 1',
+    78_000,
+    '6600',
+    'If this is no refund, but what others pay you, it is income: choose 4000 Sales',
+  ],
+  ['OFFICE DEPOT REFUND', 29_900, '6400', null],
   ['SUMUP CHARGEBACK CB00918', -10_000, '1150', 'it was no sale: choose 4000 Sales'],
 ])('%s of %i, posted to %s', (description, amount, categoryCode, asked) => {
   const accountId = accountByCode(db, '1000')?.id ?? 0
