@@ -40,6 +40,7 @@ test('what was bought needs a receipt, from the least amount on, and what only m
   post(db, date, ['6850', '1510'], 90_000, { source: 'depreciation' })
   post(db, date, ['6450', '1200'], 90_000, { memo: 'Written off by hand' })
   post(db, date, ['6850', '1510'], 90_000, { memo: 'Depreciated by hand' })
+  post(db, date, ['6300', '1400'], 90_000, { memo: 'Insurance of this month, paid ahead' })
   const before = [
     { code: '1500', debit: 240_000 },
     { code: '3000', debit: 360_000 },

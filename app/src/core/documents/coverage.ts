@@ -5,7 +5,7 @@ import { percentOf } from '../ledger/money'
 import { accountIfAny } from '../ledger/own-accounts'
 import { endsOf, isGiven, type Period } from '../ledger/ranges'
 import { isReversed } from '../ledger/replacements'
-import type { Purpose } from '../ledger/seed-coa'
+import type { Duty } from '../ledger/seed-coa'
 
 /** Smaller amounts need no receipt, unless the caller says otherwise. */
 export const THRESHOLD_CENTS = 7500
@@ -69,7 +69,7 @@ const spendingIn = ({ from }: Period): string => `
   WITH bought AS (
     SELECT entry_id, SUM(debit_cents) AS amount_cents FROM journal_lines
     WHERE debit_cents > 0 ${isGiven(from) ? AMONG_THOSE_OF_THE_PERIOD : ''}
-      AND (+account_id IN (SELECT id FROM accounts WHERE type = 'expense' AND id NOT IN (@badDebts, @depreciation))
+      AND (+account_id IN (SELECT id FROM accounts WHERE type = 'expense')
         OR +account_id IN (SELECT id FROM accounts WHERE type = 'asset' AND cash_like = 0 AND code <> @receivableCode)
           AND NOT ${IS_EARNED})
     GROUP BY entry_id HAVING amount_cents >= @thresholdCents
@@ -84,7 +84,13 @@ const spendingIn = ({ from }: Period): string => `
       AND NOT ${isReversed('e')}
       AND e.id NOT IN (SELECT entry_id FROM journal_lines WHERE (credit_cents > 0 OR account_id = @capital)
                        AND account_id IN (SELECT id FROM accounts WHERE type = 'equity'))
+      AND ${IS_PAID_FOR}
   )`
+
+/** Where all that is credited is an asset that is no money, something was written off or used up, and nothing bought. */
+const IS_PAID_FOR = `EXISTS (
+  SELECT 1 FROM journal_lines WHERE entry_id = e.id AND credit_cents > 0 AND +account_id IN (
+    SELECT id FROM accounts WHERE type <> 'asset' OR cash_like = 1 OR id IN (@undeposited, @cardClearing)))`
 
 /** Takings may wait in an account that is no money yet, as when a card terminal pays out the day after. */
 const IS_EARNED = `EXISTS (
@@ -97,14 +103,14 @@ const AMONG_THOSE_OF_THE_PERIOD =
 
 function boundsOf(db: Books, { thresholdCents, ...period }: CoverageRequest, receivableCode?: string | null) {
   const [first, last] = endsOf(period)
-  const idOf = (purpose: Purpose) => accountIfAny(db, purpose)?.id ?? 0
+  const idOf = (duty: Duty) => accountIfAny(db, duty)?.id ?? 0
   return {
     first,
     last,
     thresholdCents: centsFrom(thresholdCents ?? THRESHOLD_CENTS, 'The least amount must be whole cents'),
     receivableCode: receivableCode ?? accountIfAny(db, 'receivables')?.code ?? '',
-    badDebts: idOf('badDebts'),
-    depreciation: idOf('depreciation'),
     capital: idOf('capital'),
+    undeposited: idOf('undeposited'),
+    cardClearing: idOf('cardClearing'),
   }
 }
