@@ -577,7 +577,7 @@ test('what the owner takes back or depreciates meanwhile is named, although it i
     },
   ])
   await accountant.ask('entries:post', { date: DIVIDING, lines: takenOff })
-  await accountant.post('2025-12-31', ['6850', '1510'], 5_000)
+  const charged = await accountant.post('2025-12-31', ['6850', '1510'], 5_000)
 
   await ask('invoices:void', { id, date: '2026-01-01' })
   for (const periodEnd of ['2025-11-30', '2025-12-31', '2026-01-31']) {
@@ -585,11 +585,26 @@ test('what the owner takes back or depreciates meanwhile is named, although it i
   }
   await ask('entries:reverse', { id: await post('2026-01-02', ['6600', '1000'], 100), date: '2026-01-02' })
   const { postedHere } = await ask('accountant:review', { payload: await changesOf(accountant) })
-  expect(postedHere.map(({ date, amount }) => [date, amount])).toEqual([
-    ['2026-01-01', 90_000],
-    ['2026-01-31', 2_500],
-    ['2026-01-31', 2_500],
+  // The accountant has charged both months in one sum.
+  expect(postedHere.map(({ date, amount, sameAs }) => [date, amount, sameAs])).toEqual([
+    ['2026-01-01', 90_000, []],
+    ['2026-01-31', 2_500, [charged]],
+    ['2026-01-31', 2_500, [charged]],
   ])
+})
+
+test('a bill of the owner is named if the accountant has accrued it, and not that of a month later', async () => {
+  const { ask } = owner
+  const vendorId = await ask('vendors:create', { name: 'Mill' })
+  await cut(join(accountant.home, 'copy.orvane'))
+  await accountant.ask('company:open')
+  const accrued = await accountant.post(DIVIDING, ['5000', '2000'], 12_840)
+  for (const billDate of ['2026-01-02', '2026-01-31']) {
+    const id = await ask('bills:create', { vendorId, billDate, lines: [{ accountCode: '5000', amount: 12_840 }] })
+    await ask('bills:enter', { id })
+  }
+  const { postedHere } = await ask('accountant:review', { payload: await changesOf(accountant) })
+  expect(postedHere).toMatchObject([{ date: '2026-01-02', memo: 'Bill Mill', sameAs: [accrued] }])
 })
 
 test('an account that the owner has archived takes entries in the copy, and stays archived', async () => {

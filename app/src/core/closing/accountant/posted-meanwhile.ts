@@ -1,9 +1,10 @@
 /**
  * What the owner has posted about the accountant's period while the copy was out. Both can have posted the same: if the
  * period was re-opened, for example from one row of the bank. As long as it is closed, the owner still takes back what is
- * in it, or depreciates for it, on a later day.
+ * in it, or depreciates for it, on a later day, and enters the bill that the accountant has accrued.
  */
 import { type Books, rows } from '../../ledger/books'
+import { sumOf } from '../../ledger/money'
 import { isReversed } from '../../ledger/replacements'
 import { entriesLike } from '../../ledger/warnings'
 import { copyOut } from './accountants-copy'
@@ -13,6 +14,7 @@ export interface PostedMeanwhile {
   id: number
   date: string
   memo: string
+  source: string
   amount: number
   /** The entries from the copy that look like the same, by their ids there. */
   sameAs: number[]
@@ -20,25 +22,50 @@ export interface PostedMeanwhile {
 
 export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMeanwhile[] {
   const { highWater = 0, dividingDate = '' } = copyOut(db) ?? {}
+  // What only corrects an entry is no news to the owner.
+  const theirs = incoming.filter(({ reverses, replaces }) => !reverses && !replaces)
+  const alike = theirs.map((entry) => ({
+    copyId: entry.copyId,
+    like: new Set(entriesLike(db, entry).map(({ id }) => id)),
+  }))
   const own = rows<Omit<PostedMeanwhile, 'sameAs'>>(
     db,
-    `SELECT e.id, e.entry_date AS date, e.memo,
+    `SELECT e.id, e.entry_date AS date, e.memo, e.source,
        (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) AS amount
      FROM journal_entries e
      WHERE e.id > @highWater AND NOT ${isReversed('e')} AND (
        e.reverses_id IS NULL AND e.entry_date <= @dividingDate
+       OR e.id IN (SELECT value FROM json_each(@alike))
        OR EXISTS (SELECT 1 FROM journal_entries
                   WHERE id = e.reverses_id AND id <= @highWater AND entry_date <= @dividingDate)
        OR EXISTS (SELECT 1 FROM depreciation_posts WHERE entry_id = e.id AND period_end <= @dividingDate))
      ORDER BY e.entry_date, e.id`,
-    { highWater, dividingDate },
+    { highWater, dividingDate, alike: JSON.stringify(alike.flatMap(({ like }) => [...like])) },
   )
-  if (!own.length) return []
-  const theirs = incoming
-    .filter(({ reverses }) => !reverses)
-    .map((entry) => ({ copyId: entry.copyId, like: new Set(entriesLike(db, entry).map(({ id }) => id)) }))
-  return own.map((entry) => ({
-    ...entry,
-    sameAs: theirs.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId),
-  }))
+  const isCharge = ({ source }: Pick<PostedMeanwhile, 'source'>) => source === 'depreciation'
+  const charged = chargedAsMuch(
+    db,
+    theirs,
+    sumOf(own.filter(isCharge), ({ amount }) => amount),
+  )
+  return own.map((entry) => {
+    const same = alike.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId)
+    return { ...entry, sameAs: isCharge(entry) && !same.length ? charged : same }
+  })
+}
+
+/**
+ * The accountant's depreciation, if it comes to as much as the owner's. One of them may have posted it in one sum, and the
+ * other for each asset and month.
+ */
+function chargedAsMuch(db: Books, theirs: ChangedEntry[], amount: number): number[] {
+  const accounts = rows<{ code: string }>(
+    db,
+    'SELECT code FROM accounts WHERE id IN (SELECT expense_account_id FROM fixed_assets)',
+  ).map(({ code }) => code)
+  const charged = theirs.flatMap(({ copyId, lines }) => {
+    const cents = sumOf(lines, ({ code, debit, credit }) => (accounts.includes(code) ? debit - credit : 0))
+    return cents > 0 ? { copyId, cents } : []
+  })
+  return sumOf(charged, ({ cents }) => cents) === amount ? charged.map(({ copyId }) => copyId) : []
 }
