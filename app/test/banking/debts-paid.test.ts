@@ -17,6 +17,7 @@ beforeEach(() => {
   post(db, '2026-11-09', ['6950', '2100'], 1200)
   post(db, '2026-10-30', ['6810', '2300'], 26_522)
   accountFor(db, 'cardClearing')
+  post(db, '2026-10-31', ['6100', '1150'], 9146, { memo: 'Fee for October' })
   post(db, '2026-10-30', ['1150', '4000'], 90_000)
 })
 
@@ -40,6 +41,12 @@ test.each<[description: string, cents: number, code: string, asked: string | nul
     'If this is no refund, but what others pay you, it is income: choose 4000 Sales',
   ],
   ['OFFICE DEPOT REFUND', 29_900, '6400', null],
+  [
+    'SUMUP FEES STMT 1026',
+    -9146,
+    '6100',
+    '“Fee for October” of 2026-10-31 has counted just this. If it is that, choose 1150',
+  ],
   ['SUMUP CHARGEBACK CB00918', -10_000, '1150', 'it was no sale: choose 4000 Sales'],
 ])('%s of %i, posted to %s', (description, amount, categoryCode, asked) => {
   const accountId = accountByCode(db, '1000')?.id ?? 0

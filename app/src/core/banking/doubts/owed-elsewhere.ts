@@ -1,10 +1,13 @@
-/** Asks about money that pays a debt which the books have on an account, such as that of a credit card. */
+/** Asks about money that pays what the books have counted already: a debt on an account, or what an entry has said is due. */
 import { addDays } from '../../dates'
-import type { AccountRow } from '../../ledger/accounts'
-import { type Books, rows } from '../../ledger/books'
+import { type AccountRow, isIncome } from '../../ledger/accounts'
+import { type Books, row, rows } from '../../ledger/books'
 import { plainMoney } from '../../ledger/money'
 import { accountIfAny } from '../../ledger/own-accounts'
+import { isReversed } from '../../ledger/replacements'
+import { SOURCES, standsAlone } from '../../ledger/sources'
 import { balanceBefore } from '../../ledger/totals'
+import { holdsMoney } from '../bank-rows'
 import { CASHED_DAYS } from '../matching/days'
 import type { Movement } from '../matching/movements'
 
@@ -37,4 +40,26 @@ export function owedElsewhere(db: Books, { date, amount }: Movement, category: A
     return `On ${owedOn}, you owed just ${plainMoney(-amount)} on ${code} ${name}. If this pays it, choose ${code} ${name} instead: posted here, it counts twice.`
   }
   return null
+}
+
+/** The entries of documents and of what the program works out say nothing of a payment. */
+const OF_OTHERS = JSON.stringify(SOURCES.filter((source) => !standsAlone({ source }) || source === 'import'))
+
+/** Asks about a cost or an income that an entry without money has counted already, such as what was due at the end of a month. */
+export function countedBefore(db: Books, { date, amount }: Movement, category: AccountRow | null): string | null {
+  if (!category || !isIncome(category)) return null
+  const due = row<{ memo: string; date: string; on: string }>(
+    db,
+    `SELECT due.memo, date, code || ' ' || name AS "on" FROM (
+       SELECT e.id, e.memo, dated AS date FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+       WHERE account_id = @id AND dated BETWEEN @first AND @date AND debit_cents - credit_cents = -@amount
+         AND source NOT IN (SELECT value FROM json_each(@ofOthers)) AND NOT ${isReversed('e')}) due
+       JOIN journal_lines o ON o.entry_id = due.id JOIN accounts a ON a.id = o.account_id
+     WHERE o.account_id <> @id GROUP BY due.id HAVING COUNT(*) = 1 AND a.type IN ('asset', 'liability') AND NOT ${holdsMoney('a')}
+     ORDER BY date DESC LIMIT 1`,
+    { id: category.id, first: addDays(date, -CASHED_DAYS), date, amount, ofOthers: OF_OTHERS },
+  )
+  return due
+    ? `${due.memo ? `“${due.memo}”` : 'An entry'} of ${due.date} has counted just this. If it is that, choose ${due.on} instead: posted here, it counts twice.`
+    : null
 }
