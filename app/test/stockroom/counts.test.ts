@@ -6,7 +6,7 @@ import { createVendorCredit } from '../../src/core/purchasing/credits/vendor-cre
 import { type Adjustment, adjustStock } from '../../src/core/stockroom/counts/adjusting'
 import { voidCount } from '../../src/core/stockroom/counts/count-voiding'
 import { countedSinceInvoice } from '../../src/core/stockroom/counts/counted-since'
-import { perhapsTwice } from '../../src/core/stockroom/counts/open-counts'
+import { countedAsProfit, openCounts, perhapsTwice } from '../../src/core/stockroom/counts/open-counts'
 import { itemLedger, stockCheck } from '../../src/core/stockroom/stock'
 import { trackItem, untrackItem } from '../../src/core/stockroom/tracking'
 import { ledgerOf } from '../plain-sums'
@@ -94,6 +94,18 @@ test('what a count has found without a bill is named before closing, and a credi
   expect(named()).toEqual(['20 MALT, 20.00'])
   buy(db, 'MALT', 21, 20, 2100, true)
   expect(named()).toEqual([])
+})
+
+test('what was counted wrongly, and again on that day, is expected on no bill', () => {
+  const open = (day: number) =>
+    openCounts(db, { items: ['MALT'], date: dayOf(day) }).map(({ on, qtyMilli }) => [on, qtyMilli])
+  buy(db, 'MALT', 1, 44, 44_000)
+  count(15, 435)
+  expect(open(20)).toEqual([[dayOf(15), 391_000]])
+  count(15, 43.5)
+  expect([open(20), countedAsProfit(db, { after: '', through: dayOf(31) })]).toEqual([[], []])
+  count(22, 48.5)
+  expect(open(20)).toEqual([[dayOf(22), 5000]])
 })
 
 test('what stands below zero is named before closing, until its bill is entered in that month', () => {

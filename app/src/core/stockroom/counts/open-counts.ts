@@ -101,8 +101,9 @@ interface FoundSince extends OpenCount {
 
 /**
  * What came after a count says nothing of a bill from before that, which may still be in the mail. What only the count before
- * had missed was never brought: an invoice that is typed late, for example, takes off again what that count has missed.
- * What was there before these books, and so has its value from equity, did not come with a later bill.
+ * had missed was never brought: an invoice that is typed late, for example, takes off again what that count has missed. Nor was
+ * what another count of that day puts right, such as 435 that were typed for 43.5. What was there before these books, and so has
+ * its value from equity, did not come with a later bill.
  */
 const countsSince = (
   db: Books,
@@ -112,16 +113,19 @@ const countsSince = (
   rows(
     db,
     `WITH counts AS (
-       SELECT m.item_id, m.moved_on, m.entry_id, MAX(m.id) AS id, SUM(${leftOfCount('m', 'qty_milli')}) AS qtyMilli,
+       SELECT m.item_id, m.moved_on, m.entry_id, m.counts_all, MAX(m.id) AS id, SUM(${leftOfCount('m', 'qty_milli')}) AS qtyMilli,
          SUM(${leftOfCount('m', 'value_cents')}) AS cents,
-         LAG(SUM(IIF(counts_all = 0, 0, ${leftOfCount('m', 'qty_milli')})), 1, 0) OVER (PARTITION BY item_id ORDER BY moved_on, MAX(m.id)) AS before,
          MAX(IFNULL((
            SELECT MAX(id) FROM stock_moves WHERE item_id = m.item_id AND takes_back = m.id AND qty_milli > 0), m.id)) AS lastId
        FROM stock_moves m
        WHERE m.item_id IN (SELECT value FROM json_each(@itemIds)) AND m.moved_on BETWEEN @from AND @to
          AND ${standsAsCount('m')} AND (m.entry_id IS NOT NULL OR m.value_cents = 0)
        GROUP BY m.item_id, ${countOf('m')}),
-     found AS MATERIALIZED (SELECT * FROM counts WHERE qtyMilli > MAX(0, -before)),
+     days AS (
+       SELECT *, SUM(more) OVER (PARTITION BY item_id, moved_on) AS ofDay,
+         SUM(more) OVER (PARTITION BY item_id ORDER BY moved_on GROUPS BETWEEN 1 PRECEDING AND 1 PRECEDING) AS before
+       FROM (SELECT *, IIF(counts_all = 0, MAX(0, qtyMilli), qtyMilli) AS more FROM counts)),
+     found AS MATERIALIZED (SELECT * FROM days WHERE qtyMilli > 0 AND ofDay > MAX(0, -IFNULL(before, 0))),
      brought AS (
        SELECT item_id, MIN(id) AS id, moved_on, bill_id, was_counted FROM stock_moves
        WHERE item_id IN (SELECT item_id FROM found) AND COALESCE(bill_id, build_id) IS NOT NULL
