@@ -48,7 +48,7 @@ export function receiveFromBill(
 const isTracked = (db: Books, itemId: number): boolean =>
   value(db, 'SELECT tracked FROM items WHERE id = ?', itemId) === 1
 
-/** What goods cost more in a month, or less, since their bill came after they were sold. */
+/** What goods cost more in a month, or less, since their bill came after they were sold, or since it is void. */
 export interface SoldEarlier {
   month: string
   cents: number
@@ -58,8 +58,10 @@ export const soldEarlier = (db: Books, billId: number): SoldEarlier[] =>
   rows(
     db,
     `SELECT substr(moved_on, 1, 7) AS month, -SUM(value_cents) AS cents FROM stock_moves
-     WHERE bill_id = ? AND kind = 'sale' GROUP BY month HAVING cents <> 0 ORDER BY month`,
-    billId,
+     WHERE bill_id = @billId AND kind = 'sale' AND id > IFNULL((
+       SELECT MAX(id) FROM stock_moves WHERE bill_id = @billId AND kind = 'return'), 0)
+     GROUP BY month HAVING cents <> 0 ORDER BY month`,
+    { billId },
   )
 
 /** Takes the goods of a voided bill out of the stock again. */
