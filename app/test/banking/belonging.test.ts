@@ -1013,6 +1013,15 @@ test('a cheque is known by its number when it is cashed, however late', () => {
   expect(seen()).toEqual([null, ['entry', value(db, 'SELECT entry_id FROM bill_payments')]])
 })
 
+test('a cheque that was written by hand has another number than the program has given it', () => {
+  const { paymentId } = writeCheck(db, { billId: billOf('City Power', 12_345), date: '2026-03-02' })
+  bring([['2026-03-09', 'CHECK 2204', -12_345]])
+  const entryId = value(db, 'SELECT entry_id FROM bill_payments WHERE id = ?', paymentId)
+  expect(seen()).toEqual([['entry', entryId]])
+  change(db, "UPDATE checks SET status = 'printed'")
+  expect(seen()).toEqual([null])
+})
+
 test('money of a closed month that was recorded after it is asked about before its row is posted', () => {
   bring([
     ['2026-03-10', 'PETROL', -50_000],

@@ -34,7 +34,7 @@ export const isReconciled = (db: Books, accountId: number): boolean =>
 
 /**
  * What an entry `e` has settled, as JSON in SQL: whose invoice, bill or credit, with its number and date, and the cheque that was
- * written. Where several people have paid it, or a card company has paid it out less a fee, the bank need not name them.
+ * written. One that was never printed here has a number that nobody has seen. Where several people have paid it, or a card company has paid it out less a fee, the bank need not name them.
  */
 export const settledBy = (e: string): string =>
   ofSettled(
@@ -50,7 +50,8 @@ export const owedSince = (e: string): string => ofSettled(e, 'MAX(day)')
 const ofSettled = (e: string, what: string): string => `(
   SELECT ${what}
   FROM (
-    SELECT v.name AS party, b.reference AS number, bill_date AS day, p.reference AS written
+    SELECT v.name AS party, b.reference AS number, bill_date AS day,
+      IIF(p.id IN (SELECT payment_id FROM checks WHERE status = 'to_print'), NULL, p.reference) AS written
     FROM bill_payments p JOIN bills b ON b.id = p.bill_id JOIN vendors v ON v.id = b.vendor_id WHERE p.entry_id = ${e}.id
     UNION ALL
     SELECT c.name, IFNULL(${oldNumberOf('i')}, i.number), MIN(issue_date, paid_date), NULL
