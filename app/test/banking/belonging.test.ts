@@ -1049,15 +1049,17 @@ test('whoever is named and owes more may have paid a part, also where the bank s
     ['2026-03-21', 'M BRANDT', 60_000],
     ['2026-03-21', 'NORTHSIDE BAKERY', 50],
     ['2026-03-22', 'S BRANDT, CROWN AND ALL', 60_000],
+    ['2026-03-23', 'SAMUEL BRANDT KEY DEPOSIT', 62_500],
   ])
   // Only a half, a third or a quarter is clear.
-  expect(seen()).toEqual([['invoice', 1], null, null, null, null])
-  expect([1, 2, 3, 4, 5].map((rowId) => doubtsAbout(db, { rowId, categoryCode: '4000' }))).toEqual([
+  expect(seen()).toEqual([['invoice', 1], null, null, null, null, null])
+  expect([1, 2, 3, 4, 5, 6].map((rowId) => doubtsAbout(db, { rowId, categoryCode: '4000' }))).toEqual([
     [expect.stringMatching(/^This looks like a part of invoice 1001, Samuel Brandt\. If it is, .+ no invoice is paid/)],
     [expect.stringMatching(/^This may be a part of invoice 1002, Northside Insurance Fund\./)],
     [],
     [],
     [expect.stringMatching(/^This may be a part of invoice 1001, Samuel Brandt\./)],
+    [expect.stringContaining('What goes back one day, as for a key')],
   ])
 })
 

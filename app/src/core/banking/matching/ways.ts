@@ -47,6 +47,9 @@ export function isAhead(text: string): boolean {
   return isOrdered(text) || (name !== undefined && !isCash(text) && !name.split(' ').some(isHow))
 }
 
+/** Whether it goes back one day, and pays nothing that is owed. */
+export const isHeldOnly = saying('\\b(?:keys?|security|damage|tenancy|rental) dep(?:osit)?\\b')
+
 const saysDeposit = saying('\\b(?:deposit|kaution|borgsom|fianza)\\b')
 
 /** Whether somebody is given back what was only held for them, such as a tenant's deposit. A fee or a bounced cheque is not that. */
