@@ -4,7 +4,7 @@ import { type HeldFile, heldFile } from '../../bank-statements/held-files'
 import { accountsIn } from '../../bank-statements/whose-statement'
 import { shaOfText } from '../../fingerprint'
 import type { AccountRow } from '../../ledger/accounts'
-import { type Books, rows, value } from '../../ledger/books'
+import { type Books, row, rows, value } from '../../ledger/books'
 import { accountIfAny } from '../../ledger/own-accounts'
 
 /**
@@ -80,4 +80,27 @@ export function othersMeanwhile(
     days.to,
   )
   return others !== null && others >= OTHERS_MIN ? others : 0
+}
+
+/**
+ * What the bank has told that an account had when a file begins with another sum; null where they agree, or nobody knows. The
+ * file is of another account then, or one between them is missing.
+ */
+export function hadOtherwise(
+  db: Books,
+  accountId: number,
+  began: { on: string | null; cents: number | null },
+): number | null {
+  const told = row<Record<'before' | 'after', number>>(
+    db,
+    `SELECT began_cents + TOTAL(amount_cents) FILTER (WHERE txn_date < @on) AS before, began_cents + TOTAL(amount_cents) AS after
+     FROM (SELECT account_id, began_cents FROM import_batches
+           WHERE account_id = @accountId AND began_cents IS NOT NULL AND voided_at IS NULL ORDER BY began_on, id LIMIT 1) b
+       JOIN accounts a ON a.id = b.account_id AND type = 'asset'
+       JOIN bank_rows r ON r.account_id = a.id AND same_row_id IS NULL AND txn_date <= @on`,
+    { accountId, on: began.on },
+  )
+  if (!told || began.cents === null) return null
+  // Two files may share their last and first day.
+  return began.cents === told.before || began.cents === told.after ? null : told.before
 }
