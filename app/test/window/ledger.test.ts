@@ -318,3 +318,23 @@ async function post({ page, press, sees }: Program, ...texts: string[]) {
   await press('Enter')
   await sees('Posted.')
 }
+
+test('an account that is missing is made where the entry is typed, with a number that fits', async ({ program }) => {
+  const { createCompany, click, fill, press, sees, rows, page } = program
+  await createCompany()
+  await press('Control+J')
+  await fill('Memo', 'Voucher')
+  await click('Account')
+  await page.keyboard.type('Gift vouchers')
+  await click('Add “Gift vouchers”')
+  await fill('Type', 'Liability')
+  await click('Create')
+  await sees('Account created.')
+  await fill('Credit', '75')
+  await fill('Account', '1000', 1)
+  await fill('Debit', '75', 1)
+  await press('Control+Enter')
+  await sees('Posted.')
+  await click('Chart of accounts')
+  expect((await rows('Chart of accounts')).find(([, name]) => name === 'Gift vouchers')?.[0]).toBe('2310')
+})

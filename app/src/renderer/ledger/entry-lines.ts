@@ -7,15 +7,19 @@ import { sumOf } from '../../core/ledger/money'
 import {
   accountChoices,
   accountFor,
+  actions,
   amountField,
   balanceStrip,
   button,
+  type Choice,
   comboField,
   here,
   html,
   live,
   type Markup,
+  mayAsk,
   money,
+  refreshAccounts,
   state,
   type TypedLines,
   textField,
@@ -47,7 +51,8 @@ function newLine(preset?: PresetLine, whenTyped: () => unknown = () => {}) {
     accountId: comboField('Account', accountsFor(preset), preset?.account_id, {
       placeholder: 'Account',
       none: () =>
-        'Nothing matches. Empty the field to see all accounts, or add one under Chart of accounts: an expense for what something costs, and a liability for what you owe, as with gift vouchers.',
+        'Nothing matches. Empty the field to see all accounts, or add one: an expense for what something costs, and a liability for what you owe, as with gift vouchers.',
+      add: mayAsk('accounts:create') ? addAccount : undefined,
     }),
     memo: textField('Memo', preset?.memo, { placeholder: 'memo' }),
     debit: side('Debit', 'credit', preset?.debit_cents),
@@ -56,6 +61,13 @@ function newLine(preset?: PresetLine, whenTyped: () => unknown = () => {}) {
     was: preset,
   }
   return line
+}
+
+async function addAccount(typed: string): Promise<Choice<number> | null> {
+  const added = await actions.addAccount(typed)
+  await refreshAccounts()
+  const account = state.accounts.find(({ code }) => code === added?.value)
+  return added && account ? { ...added, value: account.id } : null
 }
 
 /** The accounts to choose from. When an entry is corrected, its account is included even if it was archived since. */

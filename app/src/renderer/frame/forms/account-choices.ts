@@ -49,11 +49,11 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   'Dues and Subscriptions': { also: 'licences licenses' },
   'Office Expenses': { also: 'supplies stationery software' },
   'Repairs and Maintenance': {
-    also: 'tools hardware builders painters plumbers heating roofs locks keys gardeners cleaning caretakers',
+    also: 'tools hardware builders painters plumbers roofs locks keys gardeners cleaning caretakers',
   },
   'Professional Fees': { also: 'accountant lawyer agents commissions' },
   'Telephone and Internet': { also: 'mobile cable tv' },
-  Utilities: { also: 'electricity power gas water waste' },
+  Utilities: { also: 'electricity power gas water waste heating oil' },
   'Wages and Salaries': { also: 'salary pay staff bonuses' },
   'Travel and Meals': { also: 'petrol diesel gas fuel car van truck vehicle parking taxi' },
 }
