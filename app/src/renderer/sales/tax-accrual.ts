@@ -98,12 +98,27 @@ function figures({ charged, credited, voidedRows, totals, remitted, payable, to 
   </table>`
 }
 
-const howToPay = ({ payable }: SalesTaxReturn): Markup | false =>
-  payable.balance > 0 &&
-  note(
-    html`<b>Once you have paid the state,</b> post the payment to ${payable.code} ${payable.name}: when you review the bank
-      statement, or in the journal, with that account as the debit and your bank as the credit.`,
+const howToPay = (report: SalesTaxReturn): Markup | false => {
+  const { payable, due, taxWithoutInvoice, oldBooksUntil } = report
+  const toPay = oldBooksUntil === null ? due + Math.max(0, taxWithoutInvoice) : 0
+  const account = `${payable.code} ${payable.name}`
+  return (
+    (toPay > 0 || payable.balance > 0) &&
+    note(
+      html`${toPay > 0 && amountToPay(report, toPay)}
+        <b>Once you have paid the state,</b> post the payment to ${account}: when you review the bank statement, or in the
+        journal, with that account as the debit and your bank as the credit.`,
+    )
   )
+}
+
+const amountToPay = ({ payable, remitted }: SalesTaxReturn, toPay: number): Markup =>
+  html`<b>Pay the state ${money(toPay)} for this period.</b>
+    ${
+      payable.balance !== toPay &&
+      `The ${money(payable.balance)} in ${payable.code} ${payable.name} counts all periods and payments so far.`
+    }
+    ${remitted > 0 && `If some of the ${money(remitted)} paid over was for this one, take that off.`}`
 
 const ratesOf = ({ byRate }: SalesTaxReturn): Markup =>
   table({
