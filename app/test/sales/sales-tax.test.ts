@@ -1,17 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createCustomer } from '../../src/core/customers/customers'
 import { createAccount } from '../../src/core/ledger/accounts'
-import { type Books, change } from '../../src/core/ledger/books'
+import { type Books, change, value } from '../../src/core/ledger/books'
 import { correctEntry, type LineRequest, postEntry, reverseEntry } from '../../src/core/ledger/journal'
+import { setLockDate } from '../../src/core/ledger/open-period'
 import { setDuties } from '../../src/core/ledger/own-accounts'
 import { issueCreditMemo, voidCreditMemo } from '../../src/core/sales/credits/credit-issuing'
-import { applyCredit, refundCredit, voidRefund } from '../../src/core/sales/credits/credit-using'
+import { applyCredit, refundCredit, unapplyCredit, voidRefund } from '../../src/core/sales/credits/credit-using'
 import { createCreditMemo, type NewCreditMemo } from '../../src/core/sales/credits/credit-writing'
 import { issueInvoice, voidInvoice } from '../../src/core/sales/invoice-issuing'
 import { createInvoice } from '../../src/core/sales/invoice-writing'
 import { existingInvoice } from '../../src/core/sales/invoices'
 import { recordPayment, voidPayment } from '../../src/core/sales/payments'
-import { salesTaxReport } from '../../src/core/sales/tax/sales-tax'
+import { salesTaxReport, sumFigures } from '../../src/core/sales/tax/sales-tax'
 import { salesTaxReportCash } from '../../src/core/sales/tax/sales-tax-cash'
 import { taxPeriods } from '../../src/core/sales/tax/tax-periods'
 import { newBooks, work } from '../books'
@@ -35,6 +36,7 @@ function credit(memoDate: string, more: Partial<NewCreditMemo>): number {
 }
 const MARCH = { from: '2026-03-01', to: '2026-03-31' }
 const APRIL = { from: '2026-04-01', to: '2026-04-30' }
+const MAY = { from: '2026-05-01', to: '2026-05-31' }
 const figures = (gross: number, taxable: number, exempt: number, tax: number) => ({ gross, taxable, exempt, tax })
 
 test('the return takes credit off what was charged, rate by rate', () => {
@@ -234,12 +236,95 @@ test('by what was paid, each period has its share, and together they make the wh
   expect(april.totals).toEqual({ collected: 1633, ...figures(1538, 1038, 500, 95) })
 })
 
+test.each<[string, (id: number) => void, ReturnType<typeof figures>]>([
+  ['credited, then paid', (id) => [useCredit(id, '03-10'), pay(id, '04-10', 1166)], figures(1100, 800, 300, 66)],
+  ['paid short, then credited', (id) => [pay(id, '03-10', 1166), useCredit(id, '04-10')], figures(1100, 800, 300, 66)],
+  [
+    'credited between two payments',
+    (id) => [pay(id, '03-10', 500), useCredit(id, '04-10'), pay(id, '05-10', 666)],
+    figures(1100, 800, 300, 66),
+  ],
+  [
+    'credited, with a cheque that bounced',
+    (id) => {
+      useCredit(id, '03-10')
+      voidPayment(db, pay(id, '03-11', 1166), { date: '2026-04-10' })
+      pay(id, '05-10', 1166)
+    },
+    figures(1100, 800, 300, 66),
+  ],
+  [
+    'credited in part, with the rest of the credit refunded',
+    (id) => {
+      const creditId = useCredit(id, '03-10', 100)
+      pay(id, '04-10', 1283)
+      refundCredit(db, { creditId, date: '2026-05-10', amount: 117 })
+    },
+    figures(1100, 800, 300, 66),
+  ],
+  [
+    'credit that is taken off again once its month is closed',
+    (id) => {
+      useCredit(id, '03-10')
+      pay(id, '03-10', 583)
+      setLockDate(db, '2026-03-31')
+      unapplyCredit(db, value(db, 'SELECT MAX(id) FROM credit_applications') ?? 0)
+      pay(id, '05-10', 800)
+    },
+    figures(1300, 1000, 300, 83),
+  ],
+  [
+    'credited, then half of the rest written off',
+    (id) => {
+      useCredit(id, '03-10')
+      pay(id, '04-10', 583)
+      const creditId = credit('2026-05-10', { kind: 'writeoff', lines: [work(583)] })
+      applyCredit(db, { creditId, invoiceId: id, amount: 583, date: '2026-05-10' })
+    },
+    figures(550, 400, 150, 33),
+  ],
+  [
+    'credited without tax for what had none',
+    (id) => {
+      const creditId = credit('2026-03-10', { lines: [work(300)] })
+      applyCredit(db, { creditId, invoiceId: id, amount: 300, date: '2026-03-10' })
+      pay(id, '04-10', 1083)
+    },
+    figures(1000, 1000, 0, 83),
+  ],
+])('by what was paid, months add up to what money was received for: %s', (_, happen, received) => {
+  happen(invoice('2026-03-01', 825, [work(1000), work(300, { taxable: false })]))
+  const months = [MARCH, APRIL, MAY].map((month) => salesTaxReportCash(db, month).totals)
+  expect(sumFigures(months)).toEqual(received)
+  expect(salesTaxReportCash(db, { from: MARCH.from, to: MAY.to }).totals).toMatchObject(received)
+})
+
+const pay = (invoiceId: number, day: string, amount: number): number =>
+  recordPayment(db, { invoiceId, date: `2026-${day}`, amount })
+
+/** Credits 2.00 and its tax. */
+function useCredit(invoiceId: number, day: string, amount = 217): number {
+  const creditId = credit(`2026-${day}`, { taxRateBp: 825 })
+  applyCredit(db, { creditId, invoiceId, amount, date: `2026-${day}` })
+  return creditId
+}
+
+test('an invoice that credit and money have settled has no tax left to come', () => {
+  const id = invoice('2026-03-01', 825, [work(1000), work(300, { taxable: false })])
+  useCredit(id, '03-10')
+  pay(id, '03-11', 1166)
+  invoice('2026-03-12')
+  const { rows: paid, reconcile, creditedBack } = salesTaxReportCash(db, MARCH)
+  expect(paid).toMatchObject([{ number: '1001', settled: false, settledWithCredit: true }])
+  expect([reconcile.stillInsideUnpaid, creditedBack]).toEqual([100, 17])
+})
+
 test('what was paid before the invoice was written counts in the period of the invoice', () => {
   const invoiceId = invoice('2026-04-02')
   recordPayment(db, { invoiceId, date: '2026-03-30', amount: 1083 })
   expect(salesTaxReportCash(db, MARCH).totals).toEqual({ collected: 0, ...figures(0, 0, 0, 0) })
   expect(salesTaxReportCash(db, APRIL).totals).toEqual({ collected: 1083, ...figures(1000, 1000, 0, 83) })
-  expect(salesTaxReportCash(db, { from: '2026-05-01', to: '2026-05-31' }).rows).toEqual([])
+  expect(salesTaxReportCash(db, MAY).rows).toEqual([])
 })
 
 test('money that is refunded takes its tax back with it, in the period in which it went out', () => {
@@ -260,7 +345,7 @@ test('money that is refunded takes its tax back with it, in the period in which 
   voidRefund(db, bounced, { date: '2026-05-04' })
   refundCredit(db, { creditId, date: '2026-05-06', amount: 83 })
   expect(salesTaxReportCash(db, APRIL)).toEqual(april)
-  expect(salesTaxReportCash(db, { from: '2026-05-01', to: '2026-05-31' }).refundRows).toMatchObject([
+  expect(salesTaxReportCash(db, MAY).refundRows).toMatchObject([
     { number: 'CM1001', date: '2026-05-04', refunded: -583, ...figures(-538, -538, 0, -45) },
     { number: 'CM1001', date: '2026-05-06', refunded: 83, ...figures(76, 76, 0, 7) },
   ])

@@ -6,7 +6,7 @@ import { atZeroNote } from './tax-at-zero'
 import { withoutInvoiceNote } from './tax-without-invoice'
 
 export const cashReturn = (report: CashTaxReturn): Markup => {
-  const { rows, refundRows, totals, reconcile } = report
+  const { rows, refundRows, totals, reconcile, creditedBack } = report
   return html`${note(
     html`<b>Counted when the money arrived.</b> An invoice issued in one period and paid in another belongs to the period it
     was paid in, and an invoice settled by a credit note or written off is never counted at all, because no tax was
@@ -14,8 +14,8 @@ export const cashReturn = (report: CashTaxReturn): Markup => {
   )}
   ${note(
     html`<b>Every cent is accounted for.</b> ${money(reconcile.recognisedToDate)} recognised to date plus
-      ${money(reconcile.stillInsideUnpaid)} still sitting inside unpaid invoices is exactly the
-      ${money(reconcile.chargedToDate)} the invoices have charged.`,
+      ${money(reconcile.stillInsideUnpaid - creditedBack)} still sitting inside unpaid invoices is exactly the
+      ${money(reconcile.chargedToDate)} the invoices have charged${creditedBack !== 0 && html`, less the ${money(creditedBack)} credited back on them`}.`,
     'ok',
   )}
   ${withoutInvoiceNote(report)}
@@ -49,8 +49,9 @@ const refundsOf = (rows: CashTaxReturn['refundRows']): Markup =>
     ],
   })
 
-const stateOf = ({ collected, settled }: CashTaxReturn['rows'][number]): string => {
+const stateOf = ({ collected, settled, settledWithCredit }: CashTaxReturn['rows'][number]): string => {
   if (collected < 0) return 'taken back'
+  if (settledWithCredit) return 'settled with credit'
   return settled ? 'settled' : 'part paid'
 }
 

@@ -143,7 +143,7 @@ export function figuresOf(sums: LineSums): TaxFigures {
   return { gross: subtotal, taxable: taxableBase, exempt: subtotal - taxableBase, tax }
 }
 
-const NOTHING: TaxFigures = { gross: 0, taxable: 0, exempt: 0, tax: 0 }
+export const NOTHING: TaxFigures = { gross: 0, taxable: 0, exempt: 0, tax: 0 }
 
 /** Adds figures to a sum, or with a sign of -1 subtracts them. */
 function count(sum: TaxFigures, { gross, taxable, exempt, tax }: TaxFigures, sign: 1 | -1 = 1): void {
