@@ -3,6 +3,7 @@ import { addDays, monthEnd as endOf, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, value } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
+import { firstMoney } from '../ledger/totals'
 import { outdatedYears } from './year-end'
 
 /** The last day of a month, which may be given as any date in it. */
@@ -38,18 +39,29 @@ export function closeOptions(db: Books, day = today()): CloseOptions {
 const MONTHS_MAX = 24
 
 /**
- * The ends of the latest open months since the books begin. One without entries counts too: it may be the next to be entered,
- * and would be closed with the one after it. Before its last day, the current month is left out, since closing it would
- * refuse the entries still to come.
+ * The ends of the latest open months with entries, and of all since the books have money. One without entries may be the next to
+ * be entered, and would be closed with the one after it. Before its last day, the current month is left out, since closing it
+ * would refuse the entries still to come.
  */
 function closableMonths(db: Books, day: string): string[] {
-  const last = lastMonthEnd(day)
+  const [last, lock] = [lastMonthEnd(day), getLockDate(db) ?? '']
+  const begun = firstMoney(db) ?? last
+  const hasEntries = (end: string) =>
+    value(
+      db,
+      'SELECT 1 FROM journal_entries WHERE entry_date BETWEEN ? AND ? LIMIT 1',
+      `${end.slice(0, 7)}-01`,
+      end,
+    ) !== null
   const first = value<string>(db, 'SELECT MIN(entry_date) FROM journal_entries') ?? last
-  const isOver = monthEnd(day) === day && value(db, 'SELECT 1 FROM journal_entries WHERE entry_date > ?', last) !== null
-  const months = isOver ? [day, last] : [last]
-  for (let end = lastMonthEnd(last); end >= first && months.length < MONTHS_MAX; end = lastMonthEnd(end))
-    months.push(end)
-  const lock = getLockDate(db) ?? ''
+  const months = monthEnd(day) === day && hasEntries(day) ? [day, last] : [last]
+  for (
+    let end = lastMonthEnd(last);
+    end >= first && end > lock && months.length < MONTHS_MAX;
+    end = lastMonthEnd(end)
+  ) {
+    if (end >= begun || hasEntries(end)) months.push(end)
+  }
   return months.filter((end) => end > lock).reverse()
 }
 

@@ -59,6 +59,13 @@ const closingBalances = (db: Books, period: Period): Balances =>
 /** Begins a query: `closing` holds the entries that close a year, and all that undo or restore such an entry. */
 export const CLOSING_ENTRIES = `WITH RECURSIVE ${withReversals('closing', "source = 'year_end'")}`
 
+/** The day of the first money in the books; null if there is none. Documents may be older. */
+export const firstMoney = (db: Books): string | null =>
+  value(
+    db,
+    'SELECT MIN((SELECT MIN(dated) FROM journal_lines WHERE account_id = a.id)) FROM accounts a WHERE cash_like = 1',
+  )
+
 /** The combined balance of some accounts before a date. */
 export const balanceBefore = (db: Books, accountIds: number[], date: string): number =>
   value(

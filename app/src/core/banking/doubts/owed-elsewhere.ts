@@ -11,9 +11,12 @@ import { holdsMoney } from '../bank-rows'
 import { CASHED_DAYS } from '../matching/days'
 import type { Movement } from '../matching/movements'
 
-/** A card takes what was owed when its month ended, and the tax office what was owed when its quarter did. */
+/**
+ * A card takes what was owed when its month ended, and the tax office what was owed when its quarter did. A round sum agrees by
+ * chance.
+ */
 export function owedElsewhere(db: Books, { date, amount }: Movement, category: AccountRow | null): string | null {
-  if (amount >= 0 || category?.type === 'liability') return null
+  if (amount >= 0 || amount % 100 === 0 || category?.type === 'liability') return null
   const first = addDays(date, -CASHED_DAYS)
   // Vendors are owed their bills.
   const debts = rows<Pick<AccountRow, 'id' | 'code' | 'name'>>(

@@ -4,15 +4,12 @@ import { type Books, value } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { openedOn } from '../../ledger/opening-balances'
 import { accountIfAny } from '../../ledger/own-accounts'
-import { accountTotals } from '../../ledger/totals'
+import { accountTotals, firstMoney } from '../../ledger/totals'
 import type { ClosingPeriod } from './check'
 
 /** The day on which the books had their first money, if that was there before, and the profit that they have by then. */
 export function earnedBefore(db: Books, { after, through }: ClosingPeriod): { date: string; cents: number } | null {
-  const date = value<string>(
-    db,
-    `SELECT MIN((SELECT MIN(dated) FROM journal_lines WHERE account_id = a.id)) FROM accounts a WHERE cash_like = 1`,
-  )
+  const date = firstMoney(db)
   // What came over from another program is no income, and what is closed stays.
   if (!date || date <= after || date > through || openedOn(db) || !isOpening(db, date) || isRun(db, date)) return null
   const totals = accountTotals(db, { to: date }).filter(isIncome)
