@@ -9,6 +9,7 @@ import {
   type Dialog,
   dateField,
   deed,
+  type Field,
   html,
   type Markup,
   modal,
@@ -27,12 +28,18 @@ declare module '../screens' {
   }
 }
 
-const accountantForm = (): Promise<void> =>
-  modal(async (close) => {
+function accountantForm(): Promise<void> {
+  // Made once, so that what was typed stays when the dialog is drawn again.
+  const typed = {
+    dividingDate: dateField('Dividing date', `${Number(today().slice(0, 4)) - 1}-12-31`),
+    note: textField('Note for them', '', { placeholder: 'FY26' }),
+  }
+  return modal(async (close) => {
     const state = await api('accountant:state')
     if ('outstanding' in state && state.outstanding) return copyOutSheet(state, close)
-    return newCopySheet(close, 'lastImport' in state ? state.lastImport : undefined)
+    return newCopySheet(typed, close, 'lastImport' in state ? state.lastImport : undefined)
   })
+}
 accountantForm.comesTo = 'accountant:export' as const
 
 actions.accountantForm = accountantForm
@@ -42,12 +49,7 @@ const cameIn = ({ importedAt, entries, dividingDate }: LastImport): Markup =>
   note(html`<b>${counted(entries, 'entry', 'entries')} came in on ${importedAt.slice(0, 10)}</b>${dividingDate && `, from the copy through ${dividingDate}`}.
     Nothing more can come in from that copy. If your accountant has posted more in it since, make them a new one.`)
 
-function newCopySheet(close: Close, lastImport?: LastImport) {
-  const typed = {
-    dividingDate: dateField('Dividing date', `${Number(today().slice(0, 4)) - 1}-12-31`),
-    note: textField('Note for them', '', { placeholder: 'FY26' }),
-  }
-
+function newCopySheet(typed: Record<'dividingDate' | 'note', Field<string>>, close: Close, lastImport?: LastImport) {
   async function makeCopy(): Promise<void> {
     const date = typed.dividingDate.value
     const question = `Your books would be closed through ${date}: until that day is over, you could post nothing yourself.`
