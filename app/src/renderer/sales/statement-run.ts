@@ -89,7 +89,8 @@ function tieBackNote({ tieBack, skipped }: StatementBatch): Markup | null {
   if (statements === booked - sumOf(reasons, ({ amount }) => amount)) {
     return note(
       html`<b>These add up to what the books say is owed,</b> but for this: ${reasonsOf(tieBack)}`,
-      changed.length ? 'warn' : 'plain',
+      // Customers may be asked for what they no longer owe.
+      changed.length || byThemselves.some(({ amount }) => amount < 0) ? 'warn' : 'plain',
     )
   }
   return note(

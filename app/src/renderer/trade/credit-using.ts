@@ -33,7 +33,7 @@ interface Against {
   title: string
   /** The kind of document. */
   caption: 'Invoice' | 'Bill'
-  /** The one that is proposed; the first if left out. */
+  /** The one that is proposed; if left out, the first that owes just what is left on the credit, or else the first. */
   documentId?: number
   /** Loads what is left on the credit, and the unpaid documents. */
   ask(): Promise<{ remaining: number; owing: Owing[] }>
