@@ -2,6 +2,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { closeChecklist } from '../../src/core/closing/checklist/checklist'
 import type { Books } from '../../src/core/ledger/books'
+import { setLockDate } from '../../src/core/ledger/open-period'
+import { createBill } from '../../src/core/purchasing/bill-writing'
 import { createVendorCredit } from '../../src/core/purchasing/credits/vendor-credit-writing'
 import { type Adjustment, adjustStock } from '../../src/core/stockroom/counts/adjusting'
 import { voidCount } from '../../src/core/stockroom/counts/count-voiding'
@@ -102,10 +104,53 @@ test('what was counted wrongly, and again on that day, is expected on no bill', 
   buy(db, 'MALT', 1, 44, 44_000)
   count(15, 435)
   expect(open(20)).toEqual([[dayOf(15), 391_000]])
-  count(15, 43.5)
-  expect([open(20), countedAsProfit(db, { after: '', through: dayOf(31) })]).toEqual([[], []])
-  count(22, 48.5)
+  count(15, 47)
+  expect(open(20)).toEqual([[dayOf(15), 3000]])
+  expect(countedAsProfit(db, { after: '', through: dayOf(31) })).toMatchObject([{ qtyMilli: 3000, cents: 3000 }])
+  buy(db, 'MALT', 20, 10, 10_000, true)
+  expect(stockAt(db, 1)).toEqual([54, 54_000])
+  count(22, 59)
   expect(open(20)).toEqual([[dayOf(22), 5000]])
+})
+
+test.each([
+  { month: 'the month is open', atItsEnd: [43, 43_000] },
+  { month: 'the month is closed', lockedThrough: 31, atItsEnd: [431, 431_000] },
+])(
+  'a count that was wrong is right from its day on, or from the next open one: $month',
+  ({ lockedThrough, atItsEnd }) => {
+    const now = () => [stockAt(db, 1, dayOf(31)), stockAt(db, 1), ledgerOf(db, '5000', dayOf(365))]
+    const open = () => openCounts(db, { items: ['MALT'], date: dayOf(40) }).map(({ on, qtyMilli }) => [on, qtyMilli])
+    buy(db, 'MALT', 1, 44, 44_000)
+    // There were 47.
+    count(15, 435)
+    sell(db, 'MALT', 20, [4])
+    if (lockedThrough) setLockDate(db, dayOf(lockedThrough))
+    const before = [now(), open()]
+    expect(count(33, 43, { lastWasWrong: true })).toMatchObject({ change: -388_000, value: -388_000, onHand: 43_000 })
+    expect([now(), open()]).toEqual([[atItsEnd, [43, 43_000], 1000], [[dayOf(15), 3000]]])
+    expect(countedAsProfit(db, { after: '', through: dayOf(40) })).toMatchObject([{ on: dayOf(15), cents: 3000 }])
+    takeBack(33)
+    expect([now(), open()]).toEqual(before)
+    // It was wrong twice.
+    count(33, 46, { lastWasWrong: true })
+    count(34, 40, { lastWasWrong: true })
+    expect([now()[1], open()]).toEqual([[40, 40_000], []])
+    buy(db, 'MALT', 40, 10, 10_000, true)
+    expect(stockAt(db, 1)).toEqual([50, 50_000])
+  },
+)
+
+test('nobody is asked any more whether goods are there twice once all have been counted since', () => {
+  const asked = () => perhapsTwice(db, { through: dayOf(31) }).map(({ qtyMilli }) => qtyMilli)
+  count(5, 20, { unitCost: 1000, accountCode: '5100' })
+  const lines = [{ itemCode: 'MALT', qty: 20_000, amount: 20_000 }]
+  createBill(db, { vendorId: 1, billDate: dayOf(9), lines, enter: true })
+  expect(asked()).toEqual([20_000])
+  count(20, 20)
+  expect(asked()).toEqual([])
+  takeBack(20)
+  expect(asked()).toEqual([20_000])
 })
 
 test('what stands below zero is named before closing, until its bill is entered in that month', () => {

@@ -30,7 +30,7 @@ export interface StockMove {
   is_transfer: 0 | 1
   /** The movement of a count that this one reverses, or reduces. */
   takes_back: number | null
-  /** The receipt for which it does so. */
+  /** The receipt for which it does so, or the later count that says it was wrong. */
   receipt_id: number | null
   /** On a receipt: 1 if its goods had been counted before it came, 0 if these are others, null if nobody was asked. */
   was_counted: 0 | 1 | null

@@ -73,7 +73,7 @@ export const tables: Tables = {
       is_transfer: 'INTEGER',
       /** The movement of a count that this one reverses, or reduces. */
       takes_back: 'INTEGER',
-      /** The receipt for which it does so. See `counts/giving-way.ts`. */
+      /** The receipt for which it does so, or the later count that says it was wrong. See `counts/giving-way.ts`. */
       receipt_id: 'INTEGER',
       /** On a receipt: whether its goods had been counted before it came. Null if nobody was asked. */
       was_counted: 'INTEGER',

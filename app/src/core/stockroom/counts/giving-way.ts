@@ -88,10 +88,10 @@ interface Found extends Pick<StockMove, 'id' | 'kind' | 'entry_id' | 'counts_all
  * Takes out of a count what a receipt has brought of it, and gives the rest of that. The value goes back to where it came
  * from. If 492 were found of 500 that had come by then, 8 are gone: the count still says all that was there.
  */
-function reduceCount(
+export function reduceCount(
   db: Books,
-  { moveId, itemId, code, on }: OpenCount,
-  { receipt, restMilli: broughtMilli, because }: { receipt: StockMove; restMilli: number; because: string },
+  { moveId, itemId, code, on, qtyMilli }: Omit<OpenCount, 'cents' | 'accountCode'>,
+  { receipt, restMilli: broughtMilli, because }: { receipt: Receipt; restMilli: number; because: string },
 ): number {
   const found = rows<Found>(
     db,
@@ -102,10 +102,12 @@ function reduceCount(
     moveId,
   )
   let restMilli = broughtMilli
+  let openMilli = qtyMilli
   const reductions = found.flatMap(({ id: takes_back, kind, leftMilli, leftCents }) => {
-    const qty = Math.min(restMilli, leftMilli)
+    const qty = Math.min(restMilli, leftMilli, openMilli)
     if (qty <= 0) return []
     restMilli -= qty
+    openMilli -= qty
     return { takes_back, kind, qty_milli: -qty, value_cents: 0 - shareHalfUp(leftCents, qty, leftMilli) }
   })
   const last = reductions.at(-1)
@@ -130,6 +132,8 @@ function reduceCount(
   }
   return restMilli
 }
+
+type Receipt = Pick<StockMove, 'id' | 'item_id' | 'moved_on' | 'qty_milli' | 'location_id'>
 
 interface Reduction {
   item: ItemRow
@@ -185,7 +189,7 @@ function lotsLeft(
 }
 
 /** Puts the goods of a receipt into the lots that they had when they were counted, unless it has named its own. */
-function passLots(db: Books, lots: PartOfLot[], { from, receipt }: { from: number; receipt: StockMove }): void {
+function passLots(db: Books, lots: PartOfLot[], { from, receipt }: { from: number; receipt: Receipt }): void {
   placeMove(db, { moveId: from, lots })
   const all = [...(placeOf(db, receipt.id).lots ?? []), ...lots]
   if (sumOf(all, ({ qtyMilli }) => qtyMilli) <= receipt.qty_milli) placeMove(db, { moveId: receipt.id, lots: all })
