@@ -141,6 +141,15 @@ test.each([
   },
 )
 
+test('what a customer has sent back comes with no bill', () => {
+  buy(db, 'MALT', 1, 44, 44_000)
+  sell(db, 'MALT', 2, [4])
+  count(15, 42, { cameBack: true })
+  expect(countedAsProfit(db, { after: '', through: dayOf(31) })).toEqual([])
+  buy(db, 'MALT', 16, 10, 10_000, true)
+  expect(books(31)).toEqual([[52, 52_000], 0, 2000])
+})
+
 test('nobody is asked any more whether goods are there twice once all have been counted since', () => {
   const asked = () => perhapsTwice(db, { through: dayOf(31) }).map(({ qtyMilli }) => qtyMilli)
   count(5, 20, { unitCost: 1000, accountCode: '5100' })

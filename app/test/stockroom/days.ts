@@ -54,8 +54,8 @@ export const happenings: RoomDays['happenings'] = {
       const ownCounts = `SELECT MAX(id) FROM stock_moves m WHERE recorded_with IS NULL AND ${standsAsCount('m')}`
       const last = () => value<number>(db, ownCounts) ?? 0
       const before = last()
-      const lastWasWrong = by.below(2) === 0
-      adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost, lastWasWrong })
+      const [lastWasWrong, cameBack] = [by.below(2) === 0, by.below(5) === 0]
+      adjustStock(db, { itemCode, countedMilli, date, reason: 'Counted', unitCost, lastWasWrong, cameBack })
       const { id, onHand } = stockOf(db, itemCode, date)
       if (onHand !== countedMilli)
         throw new Error(`${countedMilli} counted of ${itemCode}, and the books hold ${onHand}`)

@@ -213,7 +213,7 @@ test('goods are counted in at what they cost, bought on an order, and counted ag
   await sees('Counted. 1 more than the books had, worth ')
   await expect.poll(() => rows('Goods to count')).toEqual([['KEG', 'A keg of ale', '26', 'Count']])
   const { agrees } = await ask('stock:check', { asOf: today() })
-  expect(agrees).toBe(true)
+  expect([agrees, await ask('stock:firstCounts', { items: ['KEG'] })]).toEqual([true, []])
   await press('Escape')
   await sees('Set against an invoice')
   await press('Escape')

@@ -38,6 +38,8 @@ export interface StockMove {
   recorded_with: number | null
   /** 1 for a count of all that was there, and 0 for goods that were only written off, or added. Older ones have none. */
   counts_all: 0 | 1 | null
+  /** 1 if what a count has found had come back from a customer. */
+  came_back: 0 | 1 | null
 }
 
 /** What of a movement matters for what goods cost. */

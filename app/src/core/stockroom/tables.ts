@@ -81,6 +81,8 @@ export const tables: Tables = {
       recorded_with: 'INTEGER',
       /** 1 if it says all that was there, 0 if only what has come or gone. Null for older ones, and for what is no count. */
       counts_all: 'INTEGER',
+      /** 1 if what a count has found had come back from a customer, so that no bill or build brings it. */
+      came_back: 'INTEGER',
     },
     indexes: {
       // The first three also contain the amounts, so that sums for an item, a location or a lot need no rows. The first

@@ -36,7 +36,7 @@ export interface Adjustment {
   wentBack?: boolean | null
   /**
    * Whether goods that are found came back from a customer. Their cost then comes back from where it went, and what the stock
-   * account holds without goods behind it is not taken for them.
+   * account holds without goods behind it is not taken for them, and no bill is expected to bring them.
    */
   cameBack?: boolean | null
   /** Whether nothing has come or gone since the last count, which was wrong. What it had found too much is taken back. */
@@ -67,6 +67,7 @@ export function adjustStock(db: Books, adjustment: Adjustment): Adjusted {
     kind: 'adjust',
     note: reason,
     counts_all: isCounted ? 1 : 0,
+    came_back: adjustment.cameBack ? 1 : null,
   } as const
   // Even a count that confirms a quantity of 0 may have to remove a value that was left behind.
   if (change === 0 && !(isCounted && value !== 0)) {

@@ -115,7 +115,7 @@ interface FoundSince extends OpenCount {
 /**
  * What came after a count says nothing of a bill from before that, which may still be in the mail. What only the count before
  * had missed was never brought: an invoice that is typed late, for example, takes off again what that count has missed. Nor was
- * what another count of that day puts right, such as 435 that were typed for 43.5. What was
+ * what another count of that day puts right, such as 435 that were typed for 43.5, or what a customer has sent back. What was
  * there before these books, and so has its value from equity, did not come with a later bill.
  */
 const countsSince = (
@@ -126,7 +126,7 @@ const countsSince = (
   rows(
     db,
     `WITH counts AS (
-       SELECT m.item_id, m.moved_on, m.entry_id, m.counts_all, MAX(m.id) AS id,
+       SELECT m.item_id, m.moved_on, m.entry_id, m.counts_all, m.came_back, MAX(m.id) AS id,
          SUM(${leftOfCount('m', 'qty_milli')}) AS qtyMilli, SUM(${leftOfCount('m', 'value_cents')}) AS cents,
          MAX(IFNULL((
            SELECT MAX(id) FROM stock_moves WHERE item_id = m.item_id AND takes_back = m.id AND qty_milli > 0), m.id)) AS lastId
@@ -142,7 +142,7 @@ const countsSince = (
      found AS MATERIALIZED (
        SELECT item_id, moved_on, entry_id, id, lastId, MIN(qtyMilli, ofDay) AS qtyMilli,
          IIF(qtyMilli > ofDay, centsOfDay, cents) AS cents
-       FROM days WHERE qtyMilli > 0 AND ofDay > MAX(0, -IFNULL(before, 0))),
+       FROM days WHERE came_back IS NOT 1 AND qtyMilli > 0 AND ofDay > MAX(0, -IFNULL(before, 0))),
      brought AS (
        SELECT item_id, MIN(id) AS id, moved_on, bill_id, was_counted FROM stock_moves
        WHERE item_id IN (SELECT item_id FROM found) AND COALESCE(bill_id, build_id) IS NOT NULL
