@@ -116,6 +116,8 @@ test('what unpaid invoices and bills had earned before the books began is asked 
       .flatMap(({ items }) => items)
   const customerId = createCustomer(db, { name: 'Ann' })
   createInvoice(db, { customerId, issueDate: '2026-08-20', lines: [work(45_000)], issue: true })
+  // That of last year is no income of this one.
+  createInvoice(db, { customerId, issueDate: '2025-10-01', lines: [work(48_000)], issue: true })
   // A new business may write invoices before any money comes in.
   post(db, '2026-09-10', ['1000', '4000'], 9000)
   expect(asked()).toEqual([])

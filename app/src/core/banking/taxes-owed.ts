@@ -191,8 +191,14 @@ export function neverOwed(db: Books, { date, amount }: Movement, category: Accou
   const most = Math.max(0, known?.most ?? 0)
   // Some states round it.
   if (-amount - most < 100) return null
-  const { code, name } = expectedFor(db, 'capital')
-  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you ${isSales ? 'sold' : 'paid'} before they began, choose ${code} ${name} instead.${isSales ? ' A tax on something else, such as property, is a cost: choose an expense account, or add one under Chart of accounts.' : ''}`
+  const nameOf = (purpose: 'capital' | 'payrollTaxes') => {
+    const { code, name } = expectedFor(db, purpose)
+    return `${code} ${name}`
+  }
+  const otherwise = isSales
+    ? 'A tax on something else, such as property, is a cost: choose an expense account, or add one under Chart of accounts.'
+    : `If only what people got was posted as their wages, the rest is a cost: choose ${nameOf('payrollTaxes')} for that.`
+  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you ${isSales ? 'sold' : 'paid'} before they began, choose ${nameOf('capital')} instead. ${otherwise}`
 }
 
 /** Asks about a payment that would count as an expense, or settle another debt, although such taxes are owed. */

@@ -96,8 +96,8 @@ cardFeeForm.comesTo = 'entries:post' as const
 /** What had been earned and spent by a day, taken to the owner's capital. */
 export async function earlierForm({ date }: { date: string | null }): Promise<number | null> {
   const day = date ?? entryDay()
-  const totals = (await api('reports:trialBalance', { to: day })).rows.filter(({ type }) =>
-    ['revenue', 'expense'].includes(type),
+  const totals = (await api('reports:trialBalance', { from: `${day.slice(0, 4)}-01-01`, to: day })).rows.filter(
+    ({ type }) => ['revenue', 'expense'].includes(type),
   )
   const capital = accountFor('capital')
   const earned = sumOf(totals, ({ credit, debit }) => credit - debit)

@@ -71,7 +71,7 @@ export function doubtsAbout(db: Books, { rowId, categoryCode, amount, isRest }: 
   return [
     debt ?? (isPart ? null : neverOwed(db, row, category)),
     moreThanPaid(db, posted, category),
-    givenBack(row, category),
+    isPart ? null : givenBack(row, category),
     inOpening(db, row),
   ].filter((doubt) => doubt !== null)
 }

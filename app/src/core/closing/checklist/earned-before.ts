@@ -7,12 +7,15 @@ import { accountIfAny } from '../../ledger/own-accounts'
 import { accountTotals, firstMoney } from '../../ledger/totals'
 import type { ClosingPeriod } from './check'
 
-/** The day on which the books had their first money, if that was there before, and the profit that they have by then. */
+/**
+ * The day on which the books had their first money, if that was there before, and the profit that they have by then in its year.
+ * That of earlier years is the owner's already.
+ */
 export function earnedBefore(db: Books, { after, through }: ClosingPeriod): { date: string; cents: number } | null {
   const date = firstMoney(db)
   // What came over from another program is no income, and what is closed stays.
   if (!date || date <= after || date > through || openedOn(db) || !isOpening(db, date) || isRun(db, date)) return null
-  const totals = accountTotals(db, { to: date }).filter(isIncome)
+  const totals = accountTotals(db, { from: `${date.slice(0, 4)}-01-01`, to: date }).filter(isIncome)
   return totals.some(({ balance }) => balance) ? { date, cents: 0 - sumOf(totals, ({ balance }) => balance) } : null
 }
 

@@ -26,7 +26,7 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
     also: 'payout stripe square paypal',
     in: 'card',
   },
-  Equipment: { about: 'what lasts for years, such as a vehicle', also: 'cars vans trucks' },
+  Equipment: { about: 'what lasts for years, such as a vehicle', also: 'cars vans trucks machines houses buildings' },
   'Credit Card Payable': { about: 'what you buy with the credit card of the business' },
   Inventory: { about: 'the goods that you have: bills for them name the items' },
   'Prepaid Expenses': { about: 'what you pay before its bill is here', also: 'advances' },
@@ -46,7 +46,7 @@ const PLAIN_WORDS: Record<string, PlainWords> = {
   },
   'Other Income': { in: 'interest insurance claim', also: 'discount' },
   'Bank Charges': { also: 'fee fees', out: 'interest' },
-  'Dues and Subscriptions': { also: 'licences licenses' },
+  'Dues and Subscriptions': { also: 'licences licenses property taxes' },
   'Office Expenses': { also: 'supplies stationery software' },
   'Repairs and Maintenance': {
     also: 'tools hardware builders painters plumbers roofs locks keys gardeners cleaning caretakers',
