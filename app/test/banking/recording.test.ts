@@ -118,8 +118,14 @@ test('a payment that came back is owed again, and what the bank has taken for th
   }
   const back = { date: '2026-03-09', description: 'RUECKLASTSCHRIFT ENTGELT 3,00 · Birgit Lange', amount: -15_300 }
   const again = { date: '2026-03-12', description: 'BEITRAG + RUECKLASTGEBUEHR · Birgit Lange', amount: 15_300 }
-  const rows = [back, again].map((row) => ({ ...row, reference: '' }))
+  // What three had paid in one sum comes back in one.
+  const all = { date: '2026-03-10', description: 'RETURNED TRF FAMILY LANGE', amount: -45_000 }
+  const rows = [back, again, all].map((row) => ({ ...row, reference: '' }))
   commitImport(db, { accountId, rows, sourceName: 'march.csv' })
+  expect([1, 3].map((rowId) => findForRow(db, { rowId, typed: 'birgit' })[0]?.others)).toMatchObject([
+    [{ amount: -300 }],
+    [],
+  ])
   const asked = (rowId: number) => doubtsAbout(db, { rowId, categoryCode: '4000' })
   expect(asked(1)).toEqual([expect.stringContaining('Birgit Lange')])
   const [{ parts, others } = { parts: [] }] = whatMayBe(db, { rowId: 1 })

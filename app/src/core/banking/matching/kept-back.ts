@@ -8,6 +8,9 @@ const FEE_MAX = 0.05
 /** If more than this share of some cash was kept, or the books have less of it, it is rather other money. */
 const CASH_KEPT_MAX = 0.5
 
+/** The bank may have taken its fee with what came back, but hardly as much as that. */
+export const BOUNCED_MIN = 0.5
+
 type Shown = Pick<Movement, 'amount' | 'description'>
 
 /**
