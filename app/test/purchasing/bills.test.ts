@@ -148,13 +148,13 @@ test('voiding reverses the bill and returns its goods, unless money was paid on 
   expect(() => enterBill(db, id)).toThrow('Bill 77 is void')
 })
 
-test('a payment takes the money from its account and what is owed', () => {
+test.each(['2100', '1400', '3000'])('a payment takes the money from %s and what is owed', (payAccountCode) => {
   const id = entered()
-  pay(id, { payAccountCode: '2100', amount: 4000 })
+  pay(id, { payAccountCode, amount: 4000 })
   const entryId = getBill(db, id)?.payments[0]?.entry_id ?? 0
   expect(getEntry(db, entryId)?.lines.map((line) => [line.code, line.debit_cents, line.memo])).toEqual([
     ['2000', 4000, 'bill #1'],
-    ['2100', 0, ''],
+    [payAccountCode, 0, ''],
   ])
   expect(getBill(db, id)).toMatchObject({ derivedStatus: 'part paid', totals: { paid: 4000, balance: 6000 } })
 })
@@ -166,6 +166,7 @@ test.each<[string, Partial<BillPaymentInput>]>([
   ['Payment date must be YYYY-MM-DD', { date: '' }],
   ['Payment of 100.01 is more than the 100.00 outstanding on that bill.', { amount: 10_001 }],
   ['Money has to come out of a bank account or a card, but 6600 is expense', { payAccountCode: '6600' }],
+  ['Money has to come out of a bank account or a card, but 3100 is equity', { payAccountCode: '3100' }],
   // The bill would be paid, but the same amount would still be owed to vendors.
   ['Money cannot come out of 2000: that account holds what is still owed to vendors', { payAccountCode: '2000' }],
 ])('a payment is refused with "%s"', (sentence, input) => {

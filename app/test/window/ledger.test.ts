@@ -63,7 +63,8 @@ test('an entry is typed by the keyboard alone, and corrected without losing what
   await press('Control+Enter')
   await sees('Nothing was changed, so nothing was posted.')
   await click('Correct')
-  await fill('Debit', '12.50')
+  // A decimal comma is meant as such.
+  await fill('Debit', '12,50')
   await sees('Credits 12.50')
   await press('Control+Enter')
   await sees('Corrected.')

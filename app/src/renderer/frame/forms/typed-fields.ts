@@ -169,6 +169,10 @@ function canBeTurned(typed: string, held: string): boolean {
   return /^\d\d?[/-]/.test(typed) && month !== day && Number(day) <= 12
 }
 
+/** With a point where only a decimal comma can be meant: "1.234,50" or "38,5". */
+const withPoint = (typed: string): string =>
+  typed.replace(/^([^,]*),(\d\d?)$/, (_, whole: string, part: string) => `${whole.replace(/[.\s]/g, '')}.${part}`)
+
 /** A comma that is not followed by exactly three digits, and so was meant as a decimal mark. */
 const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
 
@@ -181,10 +185,10 @@ const figure = (
   kind: 'figure',
   noun,
   example,
-  read: (typed: string) => read(typed) ?? undefined,
+  read: (typed: string) => read(withPoint(typed.trim())) ?? undefined,
   write,
   doubt: (typed: string, held: string) =>
-    DECIMAL_COMMA.test(typed) && `“${typed}” was read as ${held}. Decimals stand after a point.`,
+    DECIMAL_COMMA.test(withPoint(typed.trim())) && `“${typed}” was read as ${held}. Decimals stand after a point.`,
 })
 
 const AMOUNT: Writing<number> = { ...figure('amount', '1,250.00', cents, money), kind: 'amount' }
