@@ -273,15 +273,20 @@ test('a file whose balance does not follow that of the account is asked about', 
     const picked = pickStatement(db, fileOf('export.csv', ['Date,Payee,Amount,Balance', ...lines].join('\n')))
     if (picked.kind === 'ofx') throw new Error('That is no OFX file')
     const reading = { token: picked.token, accountId: 1, mapping: picked.mapping, dateOrder: picked.dateOrder.order }
-    return { reading, had: preview(db, reading).hadOtherwise }
+    return { reading, had: preview(db, reading).endedOtherwise }
   }
   const october = pick('2026-10-13,Bakery,-10.00,90.00', '2026-10-27,Rent,-60.00,30.00')
   expect(october.had).toBeNull()
   commit(db, october.reading)
   expect(pick('2026-10-28,From current,500.00,1700.00').had).toBe(3000)
   expect(pick('2026-11-02,Ann,20.00,50.00', '2026-11-03,Ben,1.00,51.00').had).toBeNull()
+  // A month that was typed by hand is asked about once.
+  const december = pick('2026-12-02,Ann,20.00,250.00')
+  expect(december.had).toBe(3000)
+  commit(db, december.reading)
+  expect(pick('2027-01-02,Ben,1.00,251.00').had).toBeNull()
   // The last day of one file may be the first of the next.
-  expect(pick('2026-10-27,Florist,-3.00,27.00', '2026-11-03,Ben,1.00,28.00').had).toBeNull()
+  expect(pick('2026-12-02,Florist,-3.00,247.00', '2027-01-03,Ben,1.00,248.00').had).toBeNull()
 })
 
 test('a preview names the accounts of a file, and what is still pending', () => {

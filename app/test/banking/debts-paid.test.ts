@@ -56,10 +56,14 @@ test.each<[description: string, cents: number, code: string, asked: string | nul
   expect(doubts).toEqual(asked ? [expect.stringContaining(asked)] : [])
 })
 
-test('what was paid since is owed no longer', () => {
+test('what was paid since is owed no longer, and nor is what was due', () => {
   post(db, '2026-11-10', ['2100', '1000'], 37_243)
+  // As much again is owed by now.
+  post(db, '2026-11-12', ['6400', '2100'], 51_200)
+  post(db, '2026-11-05', ['1150', '1000'], 9146)
   const accountId = accountByCode(db, '1000')?.id ?? 0
-  const rows = [{ date: '2026-11-30', description: 'PET SUPPLIES', amount: -37_243, reference: '' }]
+  const rows = [-37_243, -9146].map((amount) => ({ date: '2026-11-30', description: 'PETS', amount, reference: '' }))
   commitImport(db, { accountId, rows, sourceName: 'november.csv', fileSha: 'f0' })
   expect(doubtsAbout(db, { rowId: 1, categoryCode: '6400' })).toEqual([])
+  expect(doubtsAbout(db, { rowId: 2, categoryCode: '6100' })).toEqual([])
 })

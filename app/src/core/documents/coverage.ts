@@ -63,7 +63,8 @@ export function documentCoverage(db: Books, request: CoverageRequest = {}): Cove
 /**
  * Defines `spending` for a query: the entries of a period that paid for something. Left out are transfers, receipts of
  * money, reversed entries, what the owner paid in, what was there before the books began, and entries that the program
- * posts by itself, such as depreciation. People post some of these by hand, too. The plus before `account_id` makes SQLite read one index once, instead of going account by account.
+ * posts by itself, such as depreciation. People post some of these by hand, too. The plus before `account_id` makes SQLite read
+ * one index once, instead of going account by account.
  */
 const spendingIn = ({ from }: Period): string => `
   WITH bought AS (

@@ -2,7 +2,7 @@
 import { type AccountRow, everyAccount } from './accounts'
 import { type Books, rows, value } from './books'
 import { endsOf, FIRST_DATE, LAST_DATE, type Period } from './ranges'
-import { withReversals } from './replacements'
+import { isReversed, withReversals } from './replacements'
 
 /** An account with its debits less its credits. */
 export interface AccountTotal extends Pick<AccountRow, 'id' | 'code' | 'name' | 'type'> {
@@ -59,11 +59,13 @@ const closingBalances = (db: Books, period: Period): Balances =>
 /** Begins a query: `closing` holds the entries that close a year, and all that undo or restore such an entry. */
 export const CLOSING_ENTRIES = `WITH RECURSIVE ${withReversals('closing', "source = 'year_end'")}`
 
-/** The day of the first money in the books; null if there is none. Documents may be older. */
+/** The day of the first money in the books; null if there is none. Documents may be older, and mistakes do not count. */
 export const firstMoney = (db: Books): string | null =>
   value(
     db,
-    'SELECT MIN((SELECT MIN(dated) FROM journal_lines WHERE account_id = a.id)) FROM accounts a WHERE cash_like = 1',
+    `SELECT MIN((SELECT dated FROM journal_lines l JOIN journal_entries e ON e.id = entry_id
+                 WHERE account_id = a.id AND reverses_id IS NULL AND NOT ${isReversed('e')} ORDER BY dated LIMIT 1))
+     FROM accounts a WHERE cash_like = 1`,
   )
 
 /** The combined balance of some accounts before a date. */

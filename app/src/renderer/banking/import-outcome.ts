@@ -18,11 +18,11 @@ import {
 export type Preview = Answer<'import:preview'>
 
 /** The same in a few words, with what the person has to decide. */
-export function newsOf({ counts, othersMeanwhile, hadOtherwise }: Preview, isSideOpen: boolean): string {
+export function newsOf({ counts, othersMeanwhile, endedOtherwise }: Preview, isSideOpen: boolean): string {
   const { toImport, alreadyImported, unreadable } = counts
   const found = `${toImport} new, ${alreadyImported} already here${unreadable ? `, ${unreadable} unreadable` : ''}`
   const questions = [
-    (othersMeanwhile > 0 || hadOtherwise !== null) && 'Another account?',
+    (othersMeanwhile > 0 || endedOtherwise !== null) && 'Another account?',
     isSideOpen && 'Money in, or money out?',
   ].filter(Boolean)
   return questions.length ? `${found}. ${questions.join(' ')}` : found
@@ -44,11 +44,11 @@ export function outcomeOf(preview: Preview): Markup {
     ${sample.length ? newRows(preview) : nothingNew(counts)}`
 }
 
-export function anotherAccount({ othersMeanwhile, hadOtherwise, account, statement }: Preview): Drawable {
-  if (!othersMeanwhile && hadOtherwise === null) return null
+export function anotherAccount({ othersMeanwhile, endedOtherwise, account, statement }: Preview): Drawable {
+  if (!othersMeanwhile && endedOtherwise === null) return null
   const why = othersMeanwhile
     ? `has ${othersMeanwhile} other transactions between ${statement.from} and ${statement.to}, and none of them is in this file.`
-    : `had ${money(hadOtherwise ?? 0)} at the bank before ${statement.from}, and this file begins with another sum. Or is a file between them missing?`
+    : `had ${money(endedOtherwise ?? 0)} at the end of its last file, and this one begins with another sum. Or is a file between them missing?`
   return note(html`<b>Is this a statement of another account?</b> ${account.code} ${account.name} ${why}`, 'warn')
 }
 

@@ -1,4 +1,6 @@
 /** Asks before the person corrects an entry to which something else belongs, such as a document. */
+
+import type { EntryView } from '../../core/ledger/journal'
 import { ASK_THE_OWNER, disagreement } from '../../core/ledger/sources'
 import type { EntryDraft } from '../../core/ledger/warnings'
 import { api, confirmBox, existing, isAccountantsCopy, mayPostDespite } from '../frame'
@@ -30,10 +32,23 @@ interface Typed {
 }
 
 /** Whether a correction would only post an entry again as it is. */
-export async function saysTheSame(id: number, typed: Typed, reverseOn: string | null): Promise<boolean> {
-  const entry = existing(await api('entries:get', { id }), 'entry')
-  const posted = entry.lines.map((line) => [line.account_id, line.debit_cents, line.credit_cents, line.memo])
-  const lines = typed.lines.map((line) => [line.accountId, line.debit, line.credit, line.memo])
-  const isOnItsDay = typed.date === (reverseOn ?? typed.date)
-  return isOnItsDay && typed.memo === entry.memo && JSON.stringify(lines) === JSON.stringify(posted)
+export const saysTheSame = async (id: number, typed: Typed, reverseOn: string | null): Promise<boolean> =>
+  typed.date === (reverseOn ?? typed.date) && isPostedAs(typed, existing(await api('entries:get', { id }), 'entry'))
+
+const isPostedAs = (typed: Typed, { memo, lines }: EntryView): boolean => {
+  const posted = lines.map((line) => [line.account_id, line.debit_cents, line.credit_cents, line.memo])
+  const own = typed.lines.map((line) => [line.accountId, line.debit, line.credit, line.memo])
+  return typed.memo === memo && JSON.stringify(own) === JSON.stringify(posted)
 }
+
+/** Asks before the same is posted once more, such as a day's takings. Warnings in the form are easily overlooked. */
+export async function askIfPosted(typed: Typed): Promise<void> {
+  const found = await api('entry:check', typed)
+  const alike = found.flatMap(({ key, entryIds = [] }) => (key === 'possible_duplicate' ? entryIds : []))
+  const entries = await Promise.all(alike.slice(0, ALIKE_MAX).map((id) => api('entries:get', { id })))
+  const twin = entries.find((entry) => entry?.entry_date === typed.date && isPostedAs(typed, entry))
+  const doubts = twin ? [`Entry #${twin.id} of that day is the same in every line.`] : []
+  if (!(await mayPostDespite(doubts))) throw new Error('Nothing was posted.')
+}
+
+const ALIKE_MAX = 10

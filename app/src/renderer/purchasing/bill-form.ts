@@ -151,6 +151,7 @@ const itemLacks = (lines: Line[], goods: Item[]): Markup | false =>
     ({ itemCode, accountCode, amount }) =>
       amount.valueIfAny &&
       !itemCode?.valueIfAny &&
+      accountCode.valueIfAny !== null &&
       goods.some((item) => stockAccountOf(item) === accountCode.valueIfAny),
   ) &&
   note(

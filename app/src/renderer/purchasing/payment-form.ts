@@ -33,6 +33,9 @@ export async function payBillForm(opened: BillView): Promise<void> {
   const writeCheque = async () => {
     await askOfDate()
     const { date, payAccountCode, reference: memo, amount } = typed
+    if (![...bankAccounts(), ...cards].some(({ code }) => code === payAccountCode.value)) {
+      throw new Error('A cheque is drawn on a bank account. Choose one under “Out of”.')
+    }
     const cheque = await bill.confirm((shown) =>
       api('checks:write', {
         billId: id,

@@ -159,7 +159,7 @@ function paidOutBefore(db: Books, { date, lines }: Draft): EntryWarning[] {
        AND a.type = 'revenue' AND NOT ${isReversed('e')} ORDER BY txn_date, r.id`,
     date,
     addDays(date, PAYOUT_DAYS),
-  ).find((shown) => isNear(cents, shown))
+  ).find((shown) => isPaidOut(shown.description) && isNear(cents, shown))
   if (!payout) return []
   return [
     {

@@ -52,7 +52,7 @@ function checkNotLetOff(db: Books, reversalId: number): void {
   )
   if (letOff)
     throw new Error(
-      `That was paid with a discount. First take ${letOff}. Void it unless the discount still holds: then set it against that again afterwards.`,
+      `That was paid with a discount. First take ${letOff}. If the discount still holds, set it against that again afterwards. Otherwise, void it.`,
     )
 }
 

@@ -15,31 +15,37 @@ import type { Movement } from '../matching/movements'
  * A card takes what was owed when its month ended, and the tax office what was owed when its quarter did. A round sum agrees by
  * chance.
  */
-export function owedElsewhere(db: Books, { date, amount }: Movement, category: AccountRow | null): string | null {
+export function owedElsewhere(
+  db: Books,
+  { accountId, date, amount }: Movement,
+  category: AccountRow | null,
+): string | null {
   if (amount >= 0 || amount % 100 === 0 || category?.type === 'liability') return null
   const first = addDays(date, -CASHED_DAYS)
   // Vendors are owed their bills.
   const debts = rows<Pick<AccountRow, 'id' | 'code' | 'name'>>(
     db,
-    "SELECT id, code, name FROM accounts WHERE type = 'liability' AND id IS NOT ? AND archived_at IS NULL ORDER BY code",
+    `SELECT id, code, name FROM accounts
+     WHERE type = 'liability' AND id IS NOT ? AND id <> ? AND archived_at IS NULL ORDER BY code`,
     accountIfAny(db, 'payables')?.id ?? null,
+    accountId,
   )
   for (const { id, code, name } of debts) {
-    const moved = rows<{ dated: string; cents: number }>(
+    const moved = rows<{ dated: string; cents: number; paid: number }>(
       db,
-      `SELECT dated, SUM(debit_cents - credit_cents) AS cents FROM journal_lines
+      `SELECT dated, SUM(debit_cents - credit_cents) AS cents, SUM(debit_cents) AS paid FROM journal_lines
        WHERE account_id = ? AND dated BETWEEN ? AND ? GROUP BY dated ORDER BY dated`,
       id,
       first,
       date,
     )
     let [balance, owedOn] = [balanceBefore(db, [id], first), '']
-    for (const { dated, cents } of moved) {
+    for (const { dated, cents, paid } of moved) {
       balance += cents
-      if (balance === amount) owedOn = dated
+      // What was paid since is owed no longer, whatever has come on top.
+      if (balance === amount || paid) owedOn = balance === amount ? dated : ''
     }
-    // Some of it may be paid by now.
-    if (!owedOn || balance > amount) continue
+    if (!owedOn) continue
     return `On ${owedOn}, you owed just ${plainMoney(-amount)} on ${code} ${name}. If this pays it, choose ${code} ${name} instead: posted here, it counts twice.`
   }
   return null
@@ -48,7 +54,10 @@ export function owedElsewhere(db: Books, { date, amount }: Movement, category: A
 /** The entries of documents and of what the program works out say nothing of a payment. */
 const OF_OTHERS = JSON.stringify(SOURCES.filter((source) => !standsAlone({ source }) || source === 'import'))
 
-/** Asks about a cost or an income that an entry without money has counted already, such as what was due at the end of a month. */
+/**
+ * Asks about a cost or an income that an entry without money has counted already, such as what was due at the end of a month. Once
+ * as much has gone off the other account, it was paid or taken back.
+ */
 export function countedBefore(db: Books, { date, amount }: Movement, category: AccountRow | null): string | null {
   if (!category || !isIncome(category)) return null
   const due = row<{ memo: string; date: string; on: string }>(
@@ -59,6 +68,9 @@ export function countedBefore(db: Books, { date, amount }: Movement, category: A
          AND source NOT IN (SELECT value FROM json_each(@ofOthers)) AND NOT ${isReversed('e')}) due
        JOIN journal_lines o ON o.entry_id = due.id JOIN accounts a ON a.id = o.account_id
      WHERE o.account_id <> @id GROUP BY due.id HAVING COUNT(*) = 1 AND a.type IN ('asset', 'liability') AND NOT ${holdsMoney('a')}
+       AND NOT EXISTS (SELECT 1 FROM journal_lines back
+         WHERE back.account_id = o.account_id AND back.dated >= due.date AND back.entry_id <> due.id
+           AND back.debit_cents = o.credit_cents AND back.credit_cents = o.debit_cents)
      ORDER BY date DESC LIMIT 1`,
     { id: category.id, first: addDays(date, -CASHED_DAYS), date, amount, ofOthers: OF_OTHERS },
   )

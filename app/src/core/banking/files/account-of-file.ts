@@ -4,7 +4,7 @@ import { type HeldFile, heldFile } from '../../bank-statements/held-files'
 import { accountsIn } from '../../bank-statements/whose-statement'
 import { shaOfText } from '../../fingerprint'
 import type { AccountRow } from '../../ledger/accounts'
-import { type Books, row, rows, value } from '../../ledger/books'
+import { type Books, rows, value } from '../../ledger/books'
 import { accountIfAny } from '../../ledger/own-accounts'
 
 /**
@@ -83,24 +83,22 @@ export function othersMeanwhile(
 }
 
 /**
- * What the bank has told that an account had when a file begins with another sum; null where they agree, or nobody knows. The
- * file is of another account then, or one between them is missing.
+ * What an account had at the end of its last file, where the next one begins with another sum; null where they agree, or nobody
+ * knows. The file is of another account then, or one between them is missing.
  */
-export function hadOtherwise(
+export function endedOtherwise(
   db: Books,
   accountId: number,
   began: { on: string | null; cents: number | null },
 ): number | null {
-  const told = row<Record<'before' | 'after', number>>(
+  const ended = value<number>(
     db,
-    `SELECT began_cents + TOTAL(amount_cents) FILTER (WHERE txn_date < @on) AS before, began_cents + TOTAL(amount_cents) AS after
-     FROM (SELECT account_id, began_cents FROM import_batches
-           WHERE account_id = @accountId AND began_cents IS NOT NULL AND voided_at IS NULL ORDER BY began_on, id LIMIT 1) b
-       JOIN accounts a ON a.id = b.account_id AND type = 'asset'
-       JOIN bank_rows r ON r.account_id = a.id AND same_row_id IS NULL AND txn_date <= @on`,
+    `SELECT ended_cents FROM import_batches b JOIN accounts a ON a.id = account_id
+     WHERE account_id = @accountId AND type = 'asset' AND voided_at IS NULL AND ended_cents IS NOT NULL
+       AND began_on < @on AND NOT EXISTS (
+         SELECT 1 FROM bank_rows r WHERE r.account_id = b.account_id AND batch_id > b.id AND txn_date < @on)
+     ORDER BY b.id DESC LIMIT 1`,
     { accountId, on: began.on },
   )
-  if (!told || began.cents === null) return null
-  // Two files may share their last and first day.
-  return began.cents === told.before || began.cents === told.after ? null : told.before
+  return began.cents === ended || began.cents === null ? null : ended
 }

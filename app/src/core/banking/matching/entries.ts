@@ -34,7 +34,8 @@ export const isReconciled = (db: Books, accountId: number): boolean =>
 
 /**
  * What an entry `e` has settled, as JSON in SQL: whose invoice, bill or credit, with its number and date, and the cheque that was
- * written. One that was never printed here has a number that nobody has seen. Where several people have paid it, or a card company has paid it out less a fee, the bank need not name them.
+ * written. One that was never printed here has a number that nobody has seen. Where several people have paid it, or a card
+ * company has paid it out less a fee, the bank need not name them.
  */
 export const settledBy = (e: string): string =>
   ofSettled(

@@ -38,7 +38,7 @@ export const isPaidOut = saying(
 
 const isOrdered = saying(
   'anzahlung|vorausz|vorkasse|acompte|arrhes|aanbetaling|vooruitbet|anticipo|acconto|caparra|zaliczk|záloh|förskott|forsku',
-  'ennakko|előleg|аванс|предоплат|προκαταβ|down ?payment|prepay|pro ?forma|deposit (?:on|for)\\b|(?<!cash )\\badvance\\b(?! auto)',
+  'ennakko|előleg|аванс|предоплат|προκαταβ|down ?payment|prepay|pro ?forma|deposit (?:on|for)\\b|(?<!cash |salary |wage |wages )\\badvance\\b(?! auto| america)',
 )
 
 /** Whether it was paid before its invoice is written, as on an order. Behind somebody's name, a deposit is that. */

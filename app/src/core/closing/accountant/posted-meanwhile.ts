@@ -4,6 +4,7 @@
  * in it, or depreciates for it, on a later day, and enters the bill that the accountant has accrued.
  */
 import { type Books, rows } from '../../ledger/books'
+import { existingEntry } from '../../ledger/journal'
 import { sumOf } from '../../ledger/money'
 import { isReversed } from '../../ledger/replacements'
 import { entriesLike } from '../../ledger/warnings'
@@ -26,7 +27,12 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
   const theirs = incoming.filter(({ reverses, replaces }) => !reverses && !replaces)
   const alike = theirs.map((entry) => ({
     copyId: entry.copyId,
-    like: new Set(entriesLike(db, entry).map(({ id }) => id)),
+    // What the owner has dated later is of the next period, unless it is just that.
+    like: new Set(
+      entriesLike(db, entry).flatMap(({ id, entry_date }) =>
+        entry_date <= dividingDate || hasItsLines(db, id, entry) ? id : [],
+      ),
+    ),
   }))
   const own = rows<Omit<PostedMeanwhile, 'sameAs'>>(
     db,
@@ -52,6 +58,20 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     const same = alike.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId)
     return { ...entry, sameAs: isCharge(entry) && !same.length ? charged : same }
   })
+}
+
+/** Whether an entry has the same amounts on the same accounts as one from the copy. */
+function hasItsLines(db: Books, id: number, { lines }: ChangedEntry): boolean {
+  const inOrder = (own: { code: string; cents: number }[]) =>
+    own
+      .map(({ code, cents }) => `${code} ${cents}`)
+      .sort()
+      .join()
+  const posted = existingEntry(db, id).lines.map((line) => ({
+    code: line.code,
+    cents: line.debit_cents - line.credit_cents,
+  }))
+  return inOrder(posted) === inOrder(lines.map(({ code, debit, credit }) => ({ code, cents: debit - credit })))
 }
 
 /**

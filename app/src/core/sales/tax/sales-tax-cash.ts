@@ -173,7 +173,8 @@ function creditOn(db: Books, asOf: string): Map<number, TaxFigures> {
  */
 function lessCredit(whole: TaxFigures, credit: TaxFigures): TaxFigures {
   const less = sumFigures([whole], [credit])
-  return less.taxable < 0 || less.exempt < 0 || less.tax < 0 ? whole : less
+  // Several notes may round their tax otherwise than the invoice.
+  return less.taxable < 0 || less.exempt < 0 ? whole : { ...less, tax: Math.max(0, less.tax) }
 }
 
 interface Refund extends Omit<RefundedCredit, keyof TaxFigures>, LineSums {

@@ -171,7 +171,10 @@ function canBeTurned(typed: string, held: string): boolean {
 
 /** With a point where only a decimal comma can be meant: "1.234,50" or "38,5". */
 const withPoint = (typed: string): string =>
-  typed.replace(/^([^,]*),(\d\d?)$/, (_, whole: string, part: string) => `${whole.replace(/[.\s]/g, '')}.${part}`)
+  typed.replace(
+    /^(-?(?:\d+|\d{1,3}(?:[.\s]\d{3})+)),(\d\d?)$/,
+    (_, whole: string, part: string) => `${whole.replace(/[.\s]/g, '')}.${part}`,
+  )
 
 /** A comma that is not followed by exactly three digits, and so was meant as a decimal mark. */
 const DECIMAL_COMMA = /,(?!\d{3}(?!\d))/
