@@ -196,6 +196,7 @@ test('a van is sold at a loss: register and accounts agree at every date', () =>
   expect(assetRegister(db, { asOf: '2027-03-01' })).toMatchObject({
     difference: { cost: -70_000, accumulated: 0 },
     agrees: false,
+    lacking: [{ accountId: accountOf('1500'), cents: -70_000 }],
   })
 
   expect(listAssets(db, { includeDisposed: false }).map(({ name }) => name)).toEqual(['Trailer'])

@@ -102,3 +102,45 @@ test('a van is recorded, depreciated past a closed year, and sold', async ({ pro
   await sees('Counted. Nothing was posted.')
   await sees('Depreciation is up to date.')
 })
+
+test('a house from before the books is entered once, and depreciation that is there twice is found', async ({
+  program,
+}) => {
+  const { click, fill, press, sees, hides, ask } = program
+  await program.createCompany()
+  await ask('assets:create', {
+    name: 'House',
+    acquiredDate: '2014-05-01',
+    cost: 24_000_000,
+    lifeMonths: 330,
+    chargedThrough: '2025-09-30',
+    charged: 5_960_000,
+  })
+  await click('Fixed assets')
+  await sees('The register says 240,000.00 of equipment and 59,600.00 of depreciation; the ledger says 0.00 and 0.00.')
+  await click('Enter it')
+  await fill('Date', '2025-09-30')
+  await press('Control+Enter')
+  await sees('Posted.')
+  await hides('The register and the books disagree.')
+  const { rows } = await ask('reports:trialBalance', {})
+  expect(rows.map(({ code, debit, credit }) => [code, debit - credit])).toEqual([
+    ['1500', 24_000_000],
+    ['1510', -5_960_000],
+    ['3000', -18_040_000],
+  ])
+
+  const { amount } = await ask('assets:depreciate', { assetId: 1, periodEnd: '2025-10-31' })
+  await ask('entries:post', {
+    date: '2025-10-31',
+    memo: 'Depreciation by the accountant',
+    lines: [
+      { code: '6850', debit: amount },
+      { code: '1510', credit: amount },
+    ],
+  })
+  await click('Close the books')
+  await fill('Or a date of your own', '2025-10-31')
+  await click('Check this period')
+  await sees('An account does not agree with the register of fixed assets')
+})

@@ -64,7 +64,7 @@ export async function assetForm(mistaken?: AssetView): Promise<void> {
       ${typed.expenseCode}
       <div class="row2">${before.chargedThrough} ${before.charged}</div>
       ${note(
-        'This records the asset; it does not post anything. The purchase was already posted when you paid for it or entered the bill.',
+        'This records the asset; it does not post anything. The purchase was already posted when you paid for it or entered the bill. If you had it before these books began, or bought it on a loan, you can enter that next.',
       )}`,
     yes: 'Record it',
     async submit() {

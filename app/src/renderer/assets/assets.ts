@@ -30,6 +30,7 @@ import {
 } from '../frame'
 import { assetForm } from './asset-form'
 import { showAsset } from './asset-view'
+import { disagreement } from './disagreement'
 import { METHOD_LABEL } from './labels'
 
 type Register = Answer<'assets:register'>
@@ -59,18 +60,6 @@ const figures = ({ totals }: Register): Markup => html`<div class="cards">
   ${card('Depreciation', money(totals.accumulated), 'charged so far')}
   ${card('Book value', money(totals.bookValue), 'what the books say it is worth')}
 </div>`
-
-const disagreement = ({ totals, ledger, difference, rows }: Register): Markup =>
-  note(
-    html`<b>The register and the books disagree.</b> The register says ${money(totals.cost)} of equipment and
-      ${money(totals.accumulated)} of depreciation; the ledger says ${money(ledger.cost)} and ${money(ledger.accumulated)}.
-      ${
-        difference.cost === 0 && rows.some(({ disposed }) => disposed)
-          ? 'If something was depreciated only after it was disposed of, reverse its disposal in the journal, count the depreciation here, and dispose of it again.'
-          : 'Recording an asset here posts nothing, so one of them is missing a purchase entry.'
-      }`,
-    'warn',
-  )
 
 /** Whether what was posted by hand is all that the register does not have. */
 const explains = (months: DueMonth[], { difference }: Register): boolean =>

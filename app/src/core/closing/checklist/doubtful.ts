@@ -1,4 +1,5 @@
-/** What the books seem to lack, or to have twice: first money, then goods. */
+/** What the books seem to lack, or to have twice: first money, then goods, and things that are kept. */
+import { assetRegister } from '../../assets/register'
 import { twiceThrough } from '../../banking/booked-twice/finding'
 import { overduePayouts } from '../../banking/cards/payouts'
 import { leftOfTakings } from '../../banking/cards/takings'
@@ -155,6 +156,21 @@ export const DOUBTFUL = {
     detail:
       "Something other than a bill or a sale has reached it, such as a vendor's credit for goods that a count had missed before. The screen “Stock” says what to do.",
     screen: 'stock',
+  },
+  differing_assets: {
+    // What agrees by now was only posted later than it was recorded.
+    find: (db, { through }) =>
+      assetRegister(db).agrees
+        ? []
+        : assetRegister(db, { asOf: through }).lacking.map(({ accountId: id, cents }) => {
+            const { code, name } = accountById(db, id) as AccountRow
+            return { id, date: null, what: `${code} ${name}`, cents: Math.abs(cents) }
+          }),
+    one: 'An account does not agree with the register of fixed assets',
+    more: 'accounts do not agree with the register of fixed assets',
+    detail:
+      'Something was bought, sold or depreciated in only one of them, or twice in your books. The screen “Fixed assets” says what to do.',
+    screen: 'assets',
   },
 } satisfies Record<string, Check>
 
