@@ -336,7 +336,7 @@ function putUnder(place: HTMLElement, input: HTMLElement): void {
   const fitsBelow = box.bottom + 260 < innerHeight
   place.style.minWidth = `${Math.max(box.width, 220)}px`
   Object.assign(place.style, {
-    left: `${Math.max(0, Math.min(box.left, innerWidth - place.offsetWidth))}px`,
+    left: `${Math.max(0, Math.min(box.left, innerWidth - place.offsetWidth - 8))}px`,
     top: fitsBelow ? `${box.bottom + 3}px` : 'auto',
     bottom: fitsBelow ? 'auto' : `${innerHeight - box.top + 3}px`,
   })
