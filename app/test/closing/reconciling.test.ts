@@ -758,11 +758,16 @@ test('takings that are in a till twice are found before equal ones of other days
   startWith([], [['2026-03-02', 'FEE', -100]])
   for (const day of ['17', '20', '20', '23']) post(db, `2026-02-${day}`, ['1010', '4000'], 2500)
   const till = start(7500, { statementDate: '2026-02-28', accountId: idOf('1010') })
-  tick(till, 0, 1, 2, 3)
-  const [first, , third] = findDifference(db, till).findings
-  expect([first, third]).toMatchObject([
+  tick(till, 0, 1, 2)
+  correctStatement(db, { id: till, closingCents: 10_000 })
+  expect(findDifference(db, till).findings).toMatchObject([{ kind: 'single_unticked', amount: 2500 }])
+  correctStatement(db, { id: till, closingCents: 7500 })
+  tick(till, 3)
+  const { findings } = findDifference(db, till)
+  expect([findings[0], findings[2], findings.at(-1)]).toMatchObject([
     { message: expect.stringContaining('2026-02-20'), fix: expect.stringContaining('Count once more.') },
     { message: expect.stringContaining('2026-02-17') },
+    { message: 'You have counted 25.00 less than your books have.', fix: expect.stringContaining('is a cost') },
   ])
 })
 

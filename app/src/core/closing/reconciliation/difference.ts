@@ -61,7 +61,8 @@ export function findDifference(db: Books, reconciliationId: number): DifferenceR
   // Where the bank has told what balances, a pattern in the digits is chance.
   const isTold = shown.some(({ confidence }) => confidence === 'high')
   const byDigits = isTold ? [] : [...transposed(facts), ...wrongSide(facts)]
-  const found = [...explained, ...byDigits, ...reversedSince(db, facts), ...broughtOver]
+  const inTill = isTill ? [shortOrOver(difference)] : []
+  const found = [...explained, ...byDigits, ...reversedSince(db, facts), ...broughtOver, ...inTill]
   const findings = CONFIDENCES.flatMap((confidence) => found.filter((finding) => finding.confidence === confidence))
   const summary =
     findings[0]?.message ??
@@ -82,6 +83,15 @@ function leftOver(
 
 const IN_A_TILL =
   'Count once more. If the cash is right, your books have this twice, or it never came: take it back in the journal.'
+
+/** Nobody finds every cent that a till lacks. */
+const shortOrOver = (difference: number): Finding => ({
+  kind: 'miscounted',
+  confidence: 'low',
+  amount: difference,
+  message: `You have counted ${plainMoney(Math.abs(difference))} ${difference < 0 ? 'less' : 'more'} than your books have.`,
+  fix: `Count once more, and look for what was not typed. If nothing explains it, post it in the journal: ${difference < 0 ? 'what is missing is a cost' : 'what is over is other income'}.`,
+})
 
 const askBank = (hasBroughtOver: boolean): string =>
   `Check the statement for it. ${hasBroughtOver ? IN_OLD_BALANCE : ''}If it is not there, untick it: it is still under way, or your books have it twice. If it does not come in time, you are asked which, once you finish.`

@@ -17,6 +17,7 @@ export interface Finding {
     | 'wrong_side'
     | 'reversed_after_clearing'
     | 'under_way_before'
+    | 'miscounted'
   confidence: 'high' | 'medium' | 'low'
   amount: number | null
   message: string
