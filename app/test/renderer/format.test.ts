@@ -34,6 +34,7 @@ test.each([
   ],
   ['Try a closing balance of -1234567.89.', 'Try a closing balance of -1,234,567.89.'],
   ['Rent, 999.50 (12000.00)', 'Rent, 999.50 (12,000.00)'],
+  ['2048.12 of spending, for flour, 1950.10', '2,048.12 of spending, for flour, 1,950.10'],
   ...[
     'Saved to Exports/2026/Total 12000.00.csv',
     'Invoice A-10000.00 is void.',

@@ -94,7 +94,8 @@ const knownAlready = ({ counts, looksLikeExisting }: Preview): Drawable =>
         .map(
           ({ date, description, amount, entryMemo }) =>
             html`<br>${date} ${description} ${money(amount)} · matches “${entryMemo}”`,
-        )}`,
+        )}
+      ${andMore(counts.looksLikeExisting - EXISTING_MAX)}`,
     'warn',
   )
 
@@ -102,7 +103,9 @@ const leftOut = ({ errors, errorsTotal }: Preview): Drawable =>
   errorsTotal > 0 &&
   note(html`<b>${counted(errorsTotal, 'row')} could not be read, and will be left out.</b>
     ${errors.slice(0, PROBLEMS_MAX).map(({ line, problem }) => html`<br>line ${line}: ${problem}`)}
-    ${errorsTotal > PROBLEMS_MAX && html`<br>and ${errorsTotal - PROBLEMS_MAX} more`}`)
+    ${andMore(errorsTotal - PROBLEMS_MAX)}`)
+
+const andMore = (count: number): Drawable => count > 0 && html`<br>and ${count} more`
 
 /** The totals that the person can compare with the statement itself. */
 const toHoldAgainstPaper = ({ counts, statement }: Preview): Markup => html`<h3>Hold this against the statement</h3>

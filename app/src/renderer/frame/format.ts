@@ -19,10 +19,10 @@ export const acct = (amountCents: number | null | undefined): string =>
 
 /**
  * Finds amounts without commas that stand by themselves. It also finds what has to stay as it is: texts in quotes, and
- * months such as 2026.12.
+ * months behind a word, as in "Payroll 2026.12".
  */
 const PLAIN_AMOUNT =
-  /"[^"]*"|“[^”]*”|\b(?:19|20)\d\d\.(?:0[1-9]|1[0-2])\b|(?<![\p{L}\d.,:/\\_-])(-?\d{4,}\.\d\d)(?![\p{L}\d/\\_-]|[.,:]\S)/gu
+  /"[^"]*"|“[^”]*”|(?<=\p{L} )(?:19|20)\d\d\.(?:0[1-9]|1[0-2])\b|(?<![\p{L}\d.,:/\\_-])(-?\d{4,}\.\d\d)(?![\p{L}\d/\\_-]|[.,:]\S)/gu
 
 /** One of the engine's sentences, with commas in its amounts as everywhere in the window. */
 export const withCommas = (sentence: string): string =>
