@@ -4,6 +4,7 @@ import {
   accountsOf,
   amountField,
   api,
+  apiIfMay,
   byId,
   dateField,
   editing,
@@ -13,6 +14,7 @@ import {
   read,
   selectField,
   state,
+  today,
   usualBank,
 } from '../frame'
 
@@ -40,6 +42,18 @@ const ABOUT_CARDS = html`On a credit card, type what you <b>owe</b> as a positiv
 export async function startForm(before: Listed[], accountId?: number, through?: string): Promise<number | null> {
   const accounts = state.accounts.filter((account) => account.cash_like || account.type === 'liability')
   const lastOf = (account: number) => before.find(({ account_id }) => account_id === account)
+  const imported = (await apiIfMay('import:batches')) ?? []
+  // Of cards, some files tell what is owed, and others what is there.
+  const toldOf = (account: number) =>
+    accountsOf('asset').some(({ id }) => id === account)
+      ? imported.findLast(
+          ({ account_id, ended_month, ended_cents }) =>
+            account_id === account &&
+            ended_cents !== null &&
+            ended_month !== null &&
+            (through ? ended_month === through : ended_month > (lastOf(account)?.statement_date ?? '')),
+        )
+      : undefined
   const account = selectField('Account', byId(accounts), accountId ?? usualBank()?.id)
   const typed = {
     accountId: account,
@@ -47,9 +61,12 @@ export async function startForm(before: Listed[], accountId?: number, through?: 
     openingCents: amountField('Opening balance', 0, { blank: 0 }),
     closingCents: amountField('Closing balance', 0, { blank: 0 }),
   }
-  // The opening balance is the closing balance of the last reconciliation.
+  // The opening balance is the closing balance of the last reconciliation, and the file of the next month may tell its own.
   const goOn = () => {
+    const told = toldOf(account.value)
     typed.openingCents.value = onStatement(account.value, lastOf(account.value)?.closing_cents ?? 0)
+    typed.closingCents.value = told?.ended_cents ?? 0
+    typed.statementDate.value = told?.ended_month ?? through ?? today()
   }
   goOn()
   account.whenChanged(goOn)
