@@ -78,6 +78,6 @@ export const closing = {
 
 /** Looks for what is unfinished on two threads, since somebody waits for it. */
 async function checklist(db: Books, asked: ChecklistRequest): Promise<CloseChecklist> {
-  const found = await Promise.all([readBeside(db, 'doubtfulFindings', asked), readBeside(db, 'plainFindings', asked)])
+  const found = await Promise.all([readBeside(db, 'moneyFindings', asked), readBeside(db, 'otherFindings', asked)])
   return checklistOf(db, asked, found.flat())
 }
