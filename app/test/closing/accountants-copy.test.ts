@@ -576,7 +576,7 @@ test('what the owner takes back or depreciates meanwhile is named, although it i
       detail: expect.stringContaining('write a credit note to the customer. This is an accountant'),
     },
   ])
-  await accountant.ask('entries:post', { date: DIVIDING, lines: takenOff })
+  const voided = await accountant.ask('entries:post', { date: DIVIDING, lines: takenOff })
   const charged = await accountant.post('2025-12-31', ['6850', '1510'], 5_000)
 
   await ask('invoices:void', { id, date: '2026-01-01' })
@@ -586,10 +586,11 @@ test('what the owner takes back or depreciates meanwhile is named, although it i
   await ask('entries:reverse', { id: await post('2026-01-02', ['6600', '1000'], 100), date: '2026-01-02' })
   const { postedHere } = await ask('accountant:review', { payload: await changesOf(accountant) })
   // The accountant has charged both months in one sum.
-  expect(postedHere.map(({ date, amount, sameAs }) => [date, amount, sameAs])).toEqual([
-    ['2026-01-01', 90_000, []],
-    ['2026-01-31', 2_500, [charged]],
-    ['2026-01-31', 2_500, [charged]],
+  expect(postedHere.map(({ date, amount, sameAs, isLater }) => [date, amount, sameAs, isLater])).toEqual([
+    // The invoice stays void.
+    ['2026-01-01', 90_000, [voided], false],
+    ['2026-01-31', 2_500, [charged], true],
+    ['2026-01-31', 2_500, [charged], true],
   ])
 })
 

@@ -44,7 +44,7 @@ export function copyOutSheet({ dividingDate, createdAt, path, lock }: CopyOut, c
   const leaveOut = (copyIds: number[]) => look({ ...sent, leaveOut: [...(sent.leaveOut ?? []), ...copyIds] })
 
   async function bringIn(): Promise<void> {
-    const twice = review ? sameInBoth(review) : []
+    const twice = review ? sameInBoth(review.postedHere) : []
     const question = `${countedEntries(twice.length)} of your accountant's would count twice: you have posted the same.`
     if (twice.length && !(await confirmBox(question, { yes: 'Bring it in all the same', danger: true }))) return
     const { imported } = await api('accountant:import', sent)
@@ -92,11 +92,14 @@ const findingsOf = (review: Review, leaveOut: (copyIds: number[]) => Promise<voi
   ${review.leftOut.length > 0 && staysBehind(review)}`
 
 /** The accountant's entries that look like some of the owner's, by their ids in the copy. */
-const sameInBoth = ({ postedHere }: Review): number[] => [...new Set(postedHere.flatMap(({ sameAs }) => sameAs))]
+const sameInBoth = (postedHere: Review['postedHere']): number[] => [
+  ...new Set(postedHere.flatMap(({ sameAs }) => sameAs)),
+]
 
 function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<void>): Markup {
   const { postedHere, data } = review
-  const twice = sameInBoth(review)
+  const twice = sameInBoth(postedHere.filter(({ isLater }) => !isLater))
+  const later = postedHere.filter(({ isLater, sameAs }) => isLater && sameAs.length)
   const theirs = (copyId: number) => {
     const { memo = '', date } = data.entries.find((entry) => entry.copyId === copyId) ?? {}
     return `${memo ? `“${memo}”` : 'the one'} of ${date}`
@@ -107,6 +110,11 @@ function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<v
         twice.length > 0 &&
         html`What looks the same can stay behind instead.
         ${deed('accountant:import', "Leave your accountant's out", () => leaveOut(twice), 'sm')}`
+      }
+      ${
+        later.length > 0 &&
+        html`<b>Where yours has a later date, theirs is the right one:</b> bring it in, and then take yours back. Otherwise it
+          counts in the wrong period.`
       }`,
     'warn',
   )}

@@ -7,6 +7,7 @@ import { type Books, rows } from '../../ledger/books'
 import { existingEntry } from '../../ledger/journal'
 import { sumOf } from '../../ledger/money'
 import { isReversed } from '../../ledger/replacements'
+import type { Source } from '../../ledger/sources'
 import { entriesLike } from '../../ledger/warnings'
 import { copyOut } from './accountants-copy'
 import type { ChangedEntry } from './change-file'
@@ -19,6 +20,8 @@ export interface PostedMeanwhile {
   amount: number
   /** The entries from the copy that look like the same, by their ids there. */
   sameAs: number[]
+  /** Whether it is dated after that period. If it is the same, theirs is the right one then. What was voided stays so. */
+  isLater: boolean
 }
 
 export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMeanwhile[] {
@@ -34,7 +37,7 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
       ),
     ),
   }))
-  const own = rows<Omit<PostedMeanwhile, 'sameAs'>>(
+  const own = rows<Omit<PostedMeanwhile, 'sameAs' | 'isLater'>>(
     db,
     `SELECT e.id, e.entry_date AS date, e.memo, e.source,
        (SELECT SUM(debit_cents) FROM journal_lines WHERE entry_id = e.id) AS amount
@@ -55,8 +58,15 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     sumOf(own.filter(isCharge), ({ amount }) => amount),
   )
   return own.map((entry) => {
-    const same = alike.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId)
-    return { ...entry, sameAs: isCharge(entry) && !same.length ? charged : same }
+    const isReversal = entry.source === ('reversal' satisfies Source)
+    const same = isReversal
+      ? theirs.filter((each) => hasItsLines(db, entry.id, each)).map(({ copyId }) => copyId)
+      : alike.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId)
+    return {
+      ...entry,
+      sameAs: isCharge(entry) && !same.length ? charged : same,
+      isLater: !isReversal && entry.date > dividingDate,
+    }
   })
 }
 
