@@ -26,9 +26,10 @@ export function paidAhead(db: Books, known: Weighed): string | null {
   const before = named ?? (isSettled && paid.length === 1 ? paid[0] : undefined)
   if (row.amount < 0) {
     if (before) return `You have paid ${before.party} ${whatWasPaid(before, 'bill')}${COMES_BACK}`
-    if (!isAhead(row.description) || isRegular) return null
+    if (isRegular || !(isSettled || isAhead(row.description))) return null
     const { code, name } = expectedFor(db, PREPAID)
-    return `If you have paid this ahead, choose ${code} ${name} instead. Once the bill is here, pay it out of that.`
+    const who = isSettled ? `No bill of ${parties.length > 1 ? 'theirs' : parties} is open. ` : ''
+    return `${who}If you have paid this ahead, choose ${code} ${name} instead. Once the bill is here, pay it out of that.`
   }
   const notOpen = !named && notOpenFor(db, row, isSettled)
   if (notOpen) return notOpen
