@@ -80,13 +80,14 @@ export const accountChoices = (accounts: readonly Listed[], way?: Way): Choice<s
 type Listed = Pick<AccountRow, 'code' | 'name'> & Partial<Pick<AccountRow, 'type'>>
 
 /** What the list says when none of these accounts matches, such as for "flour". */
-export const noneOf = (accounts: readonly Choice<string>[], way?: Way) => (): string => {
+export function noneOf(accounts: readonly Choice<string>[], way?: Way): () => string {
   const usual = way === 'in' ? 'sales' : 'costOfSales'
-  if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return 'Nothing matches'
+  if (!accounts.some(({ value }) => value === accountFor(usual)?.code)) return () => 'Nothing matches'
   const what = way === 'in' ? 'What customers pay you' : 'What goes into the things that you sell'
   const others = {
-    in: 'If they have paid ahead, write the invoice first. What they get back one day, such as a deposit or what was paid twice, needs a liability account. What a vendor gives back lowers the cost that it was. ',
-    out: 'What you pay before its bill is here needs an asset account, such as Prepaid Expenses. If a customer’s payment came back, type their name. If they get back the price of something, write a credit note first. What you have only held, such as a deposit or what they had paid twice, comes off the account to which it went. ',
+    in: 'If they have paid ahead, write the invoice first. What they get back one day, such as a deposit, needs a liability account. What a vendor gives back lowers the cost that it was. ',
+    out: 'If a customer’s payment came back, type their name. What else they get back needs a credit note first. ',
   }
-  return `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
+  return () =>
+    `Nothing matches. ${what} is ${plainName(usual)}. ${way ? others[way] : ''}Empty the field to see all accounts, or add one under Chart of accounts.`
 }
