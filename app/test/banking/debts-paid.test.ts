@@ -4,7 +4,9 @@ import { doubtsAbout } from '../../src/core/banking/doubts/doubts'
 import { commitImport } from '../../src/core/banking/files/importing'
 import { accountByCode } from '../../src/core/ledger/accounts'
 import type { Books } from '../../src/core/ledger/books'
+import { reverseEntry } from '../../src/core/ledger/journal'
 import { accountFor } from '../../src/core/ledger/own-accounts'
+import { createVendor } from '../../src/core/purchasing/vendors'
 import { newBooks } from '../books'
 import { post } from '../ledger/posting'
 
@@ -66,4 +68,18 @@ test('what was paid since is owed no longer, and nor is what was due', () => {
   commitImport(db, { accountId, rows, sourceName: 'november.csv', fileSha: 'f0' })
   expect(doubtsAbout(db, { rowId: 1, categoryCode: '6400' })).toEqual([])
   expect(doubtsAbout(db, { rowId: 2, categoryCode: '6100' })).toEqual([])
+})
+
+test('a payment that was taken back leaves the debt open, and a vendor without a bill may have been paid ahead', () => {
+  createVendor(db, { name: 'Chase Credit' })
+  reverseEntry(db, post(db, '2026-11-10', ['2100', '1000'], 37_243), { date: '2026-11-10' })
+  post(db, '2026-11-11', ['2100', '6400'], 1000)
+  const accountId = accountByCode(db, '1000')?.id ?? 0
+  const told = (amount: number) => ({ date: '2026-11-12', description: 'CHASE CREDIT', amount, reference: '' })
+  commitImport(db, { accountId, rows: [told(-37_243), told(-8117)], sourceName: 'november.csv', fileSha: 'f0' })
+  const asked = [1, 2].map((rowId) => doubtsAbout(db, { rowId, categoryCode: '6400' }))
+  expect(asked).toEqual([
+    [expect.stringContaining(CARD)],
+    [expect.stringContaining('No bill of Chase Credit is open.')],
+  ])
 })

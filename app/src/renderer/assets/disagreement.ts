@@ -22,7 +22,7 @@ function wayOut({ difference: { cost, accumulated }, rows, lacking }: Register):
   const look = lacking[0] && button('Show the entries', opens(actions.showLedger, lacking[0].accountId), 'sm')
   if (cost > 0) {
     return html`${NO_PURCHASE} If you have paid for it since these books began, post that payment to the asset’s account, or
-      correct it in the journal. If you had it before, or bought it on a loan, enter that once. ${enter}`
+      correct it in the journal. If you had it before, or bought it on a loan, enter that once. If you have sold it, open it here and say so. ${enter}`
   }
   if (cost < 0) {
     return html`${NO_PURCHASE} Record here what you have bought. If all of it is here, the books have a purchase twice:

@@ -44,7 +44,7 @@ export function copyOutSheet({ dividingDate, createdAt, path, lock }: CopyOut, c
   const leaveOut = (copyIds: number[]) => look({ ...sent, leaveOut: [...(sent.leaveOut ?? []), ...copyIds] })
 
   async function bringIn(): Promise<void> {
-    const twice = review ? sameInBoth(review.postedHere) : []
+    const twice = review ? sameInBoth(review.postedHere.filter(({ isLater }) => !isLater)) : []
     const question = `${countedEntries(twice.length)} of your accountant's would count twice: you have posted the same.`
     if (twice.length && !(await confirmBox(question, { yes: 'Bring it in all the same', danger: true }))) return
     const { imported } = await api('accountant:import', sent)
@@ -113,8 +113,8 @@ function postedInBoth(review: Review, leaveOut: (copyIds: number[]) => Promise<v
       }
       ${
         later.length > 0 &&
-        html`<b>Where yours has a later date, theirs is the right one:</b> bring it in, and then take yours back. Otherwise it
-          counts in the wrong period.`
+        html`<b>Yours may have a later date than the same of theirs:</b> then bring theirs in, and reverse it in the Journal on the
+          day after that period. It counts in the right one, and only once.`
       }`,
     'warn',
   )}

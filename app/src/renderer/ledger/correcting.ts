@@ -51,4 +51,4 @@ export async function askIfPosted(typed: Typed): Promise<void> {
   if (!(await mayPostDespite(doubts))) throw new Error('Nothing was posted.')
 }
 
-const ALIKE_MAX = 10
+const ALIKE_MAX = 50

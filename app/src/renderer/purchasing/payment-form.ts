@@ -33,7 +33,7 @@ export async function payBillForm(opened: BillView): Promise<void> {
   const writeCheque = async () => {
     await askOfDate()
     const { date, payAccountCode, reference: memo, amount } = typed
-    if (![...bankAccounts(), ...cards].some(({ code }) => code === payAccountCode.value)) {
+    if (!bankAccounts().some(({ code }) => code === payAccountCode.value)) {
       throw new Error('A cheque is drawn on a bank account. Choose one under “Out of”.')
     }
     const cheque = await bill.confirm((shown) =>

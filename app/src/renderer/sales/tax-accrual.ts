@@ -100,7 +100,7 @@ function figures({ charged, credited, voidedRows, totals, remitted, payable, to 
 
 const howToPay = (report: SalesTaxReturn): Markup | false => {
   const { payable, due, taxWithoutInvoice, oldBooksUntil } = report
-  const toPay = oldBooksUntil === null ? due + taxWithoutInvoice : 0
+  const toPay = oldBooksUntil === null ? due + Math.max(0, taxWithoutInvoice) : 0
   const account = `${payable.code} ${payable.name}`
   return (
     (toPay > 0 || payable.balance > 0) &&

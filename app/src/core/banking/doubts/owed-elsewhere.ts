@@ -33,8 +33,10 @@ export function owedElsewhere(
   for (const { id, code, name } of debts) {
     const moved = rows<{ dated: string; cents: number; paid: number }>(
       db,
-      `SELECT dated, SUM(debit_cents - credit_cents) AS cents, SUM(debit_cents) AS paid FROM journal_lines
-       WHERE account_id = ? AND dated BETWEEN ? AND ? GROUP BY dated ORDER BY dated`,
+      `SELECT dated, SUM(debit_cents - credit_cents) AS cents, MAX(debit_cents) AS paid
+       FROM journal_lines JOIN journal_entries e ON e.id = entry_id
+       WHERE account_id = ? AND dated BETWEEN ? AND ? AND reverses_id IS NULL AND NOT ${isReversed('e')}
+       GROUP BY dated ORDER BY dated`,
       id,
       first,
       date,
@@ -42,8 +44,9 @@ export function owedElsewhere(
     let [balance, owedOn] = [balanceBefore(db, [id], first), '']
     for (const { dated, cents, paid } of moved) {
       balance += cents
+      if (balance === amount) owedOn = dated
       // What was paid since is owed no longer, whatever has come on top.
-      if (balance === amount || paid) owedOn = balance === amount ? dated : ''
+      else if (paid >= -amount) owedOn = ''
     }
     if (!owedOn) continue
     return `On ${owedOn}, you owed just ${plainMoney(-amount)} on ${code} ${name}. If this pays it, choose ${code} ${name} instead: posted here, it counts twice.`
@@ -70,6 +73,7 @@ export function countedBefore(db: Books, { date, amount }: Movement, category: A
      WHERE o.account_id <> @id GROUP BY due.id HAVING COUNT(*) = 1 AND a.type IN ('asset', 'liability') AND NOT ${holdsMoney('a')}
        AND NOT EXISTS (SELECT 1 FROM journal_lines back
          WHERE back.account_id = o.account_id AND back.dated >= due.date AND back.entry_id <> due.id
+           AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE reverses_id = back.entry_id)
            AND back.debit_cents = o.credit_cents AND back.credit_cents = o.debit_cents)
      ORDER BY date DESC LIMIT 1`,
     { id: category.id, first: addDays(date, -CASHED_DAYS), date, amount, ofOthers: OF_OTHERS },

@@ -26,10 +26,7 @@ export function paidAhead(db: Books, known: Weighed): string | null {
   const before = named ?? (isSettled && paid.length === 1 ? paid[0] : undefined)
   if (row.amount < 0) {
     if (before) return `You have paid ${before.party} ${whatWasPaid(before, 'bill')}${COMES_BACK}`
-    if (isRegular || !(isSettled || isAhead(row.description))) return null
-    const { code, name } = expectedFor(db, PREPAID)
-    const who = isSettled ? `No bill of ${parties.length > 1 ? 'theirs' : parties} is open. ` : ''
-    return `${who}If you have paid this ahead, choose ${code} ${name} instead. Once the bill is here, pay it out of that.`
+    return isAhead(row.description) && !isRegular ? isPrepaid(db) : null
   }
   const notOpen = !named && notOpenFor(db, row, isSettled)
   if (notOpen) return notOpen
@@ -37,6 +34,18 @@ export function paidAhead(db: Books, known: Weighed): string | null {
   if (!isSettled && (!isAhead(row.description) || isRegular)) return null
   const who = isSettled ? `${parties.length > 1 ? 'Whoever has paid this' : parties} owes nothing now. ` : ''
   return `${who}If this was paid ahead, write an invoice for the deposit first, and choose that as what this was: posted here, it counts as earned today.${GOES_BACK}`
+}
+
+const isPrepaid = (db: Books): string => {
+  const { code, name } = expectedFor(db, PREPAID)
+  return `If you have paid this ahead, choose ${code} ${name} instead. Once the bill is here, pay it out of that.`
+}
+
+/** Asks about a payment to a vendor with whom nothing is open. It may be for anything, so this comes after all other questions. */
+export function notBilled(db: Books, known: Weighed): string | null {
+  const { amount, text } = known.row
+  if (amount >= 0 || !isOfWhoOwesNothing(known)) return null
+  return `No bill of ${text.parties.length > 1 ? 'theirs' : text.parties} is open. ${isPrepaid(db)}`
 }
 
 /** Says that exactly this was paid already. What goes back then undoes it. */

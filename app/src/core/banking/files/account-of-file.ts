@@ -96,8 +96,9 @@ export function endedOtherwise(
     `SELECT ended_cents FROM import_batches b JOIN accounts a ON a.id = account_id
      WHERE account_id = @accountId AND type = 'asset' AND voided_at IS NULL AND ended_cents IS NOT NULL
        AND began_on < @on AND NOT EXISTS (
-         SELECT 1 FROM bank_rows r WHERE r.account_id = b.account_id AND batch_id > b.id AND txn_date < @on)
-     ORDER BY b.id DESC LIMIT 1`,
+         SELECT 1 FROM bank_rows r WHERE r.account_id = b.account_id AND batch_id <> b.id AND txn_date < @on
+           AND txn_date > (SELECT MAX(txn_date) FROM bank_rows WHERE batch_id = b.id))
+     ORDER BY began_on DESC, b.id DESC LIMIT 1`,
     { accountId, on: began.on },
   )
   return began.cents === ended || began.cents === null ? null : ended

@@ -3,6 +3,7 @@
  * period was re-opened, for example from one row of the bank. As long as it is closed, the owner still takes back what is
  * in it, or depreciates for it, on a later day, and enters the bill that the accountant has accrued.
  */
+import { groupedBy } from '../../grouping'
 import { type Books, rows } from '../../ledger/books'
 import { existingEntry } from '../../ledger/journal'
 import { sumOf } from '../../ledger/money'
@@ -20,7 +21,7 @@ export interface PostedMeanwhile {
   amount: number
   /** The entries from the copy that look like the same, by their ids there. */
   sameAs: number[]
-  /** Whether it is dated after that period. If it is the same, theirs is the right one then. What was voided stays so. */
+  /** Whether it is dated after that period. If it is the same, theirs counts in the right one. What was voided stays so. */
   isLater: boolean
 }
 
@@ -33,7 +34,7 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     // What the owner has dated later is of the next period, unless it is just that.
     like: new Set(
       entriesLike(db, entry).flatMap(({ id, entry_date }) =>
-        entry_date <= dividingDate || hasItsLines(db, id, entry) ? id : [],
+        entry_date <= dividingDate || linesOf(db, id) === sidesOf(entry.lines) ? id : [],
       ),
     ),
   }))
@@ -57,10 +58,11 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
     theirs,
     sumOf(own.filter(isCharge), ({ amount }) => amount),
   )
+  const bySides = groupedBy(theirs, ({ lines }) => sidesOf(lines))
   return own.map((entry) => {
     const isReversal = entry.source === ('reversal' satisfies Source)
     const same = isReversal
-      ? theirs.filter((each) => hasItsLines(db, entry.id, each)).map(({ copyId }) => copyId)
+      ? (bySides.get(linesOf(db, entry.id)) ?? []).map(({ copyId }) => copyId)
       : alike.filter(({ like }) => like.has(entry.id)).map(({ copyId }) => copyId)
     return {
       ...entry,
@@ -70,19 +72,17 @@ export function postedMeanwhile(db: Books, incoming: ChangedEntry[]): PostedMean
   })
 }
 
-/** Whether an entry has the same amounts on the same accounts as one from the copy. */
-function hasItsLines(db: Books, id: number, { lines }: ChangedEntry): boolean {
-  const inOrder = (own: { code: string; cents: number }[]) =>
-    own
-      .map(({ code, cents }) => `${code} ${cents}`)
-      .sort()
-      .join()
-  const posted = existingEntry(db, id).lines.map((line) => ({
-    code: line.code,
-    cents: line.debit_cents - line.credit_cents,
-  }))
-  return inOrder(posted) === inOrder(lines.map(({ code, debit, credit }) => ({ code, cents: debit - credit })))
-}
+/** The amounts of some lines by their accounts, to be compared. */
+const sidesOf = (lines: Pick<ChangedEntry['lines'][number], 'code' | 'debit' | 'credit'>[]): string =>
+  lines
+    .map(({ code, debit, credit }) => `${code} ${debit - credit}`)
+    .sort()
+    .join()
+
+const linesOf = (db: Books, id: number): string =>
+  sidesOf(
+    existingEntry(db, id).lines.map(({ code, debit_cents: debit, credit_cents: credit }) => ({ code, debit, credit })),
+  )
 
 /**
  * The accountant's depreciation, if it comes to as much as the owner's. One of them may have posted it in one sum, and the

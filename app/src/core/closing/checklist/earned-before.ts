@@ -18,6 +18,11 @@ export function earnedBefore(db: Books, { after, through }: ClosingPeriod): { da
   return totals.some(({ balance }) => balance) ? { date, cents: 0 - sumOf(totals, ({ balance }) => balance) } : null
 }
 
-/** Whether a bank had money before its first movement here. A new business has earned nothing until then. */
+/** Whether a bank had money before the first file of an account. A new business has earned nothing until then. */
 const hadMoney = (db: Books): boolean =>
-  value(db, 'SELECT 1 FROM import_batches WHERE began_cents <> 0 AND voided_at IS NULL LIMIT 1') !== null
+  value(
+    db,
+    `SELECT 1 FROM import_batches first WHERE began_cents <> 0 AND voided_at IS NULL AND NOT EXISTS (
+       SELECT 1 FROM import_batches b WHERE b.account_id = first.account_id AND b.voided_at IS NULL
+         AND b.began_cents IS NOT NULL AND b.began_on < first.began_on) LIMIT 1`,
+  ) !== null

@@ -172,8 +172,9 @@ function canBeTurned(typed: string, held: string): boolean {
 /** With a point where only a decimal comma can be meant: "1.234,50" or "38,5". */
 const withPoint = (typed: string): string =>
   typed.replace(
-    /^(-?(?:\d+|\d{1,3}(?:[.\s]\d{3})+)),(\d\d?)$/,
-    (_, whole: string, part: string) => `${whole.replace(/[.\s]/g, '')}.${part}`,
+    /^([^\d.,]*)(\d+|\d{1,3}(?:[.\s]\d{3})+),(\d\d?)(\D*)$/,
+    (_, before: string, whole: string, part: string, after: string) =>
+      `${before}${whole.replace(/[.\s]/g, '')}.${part}${after}`,
   )
 
 /** A comma that is not followed by exactly three digits, and so was meant as a decimal mark. */
