@@ -117,7 +117,7 @@ function laterEntries(db: Books, asked: Asked): MovedSums[] {
   // Whoever types an entry is asked by then, so only what was posted from the bank since may have its money: as much as
   // one of its lines, or as all on that account. The first two conditions on that are there for speed.
   const isTyped = `${which} AND NOT ${isOwn}
-    AND e.id < (SELECT MAX(entry_id) FROM bank_rows)
+    AND e.id < (SELECT MAX(entry_id) FROM bank_rows WHERE entry_id IS NOT NULL)
     AND EXISTS (
       SELECT 1 FROM journal_lines WHERE entry_id = e.id GROUP BY account_id
       HAVING COUNT(*) > 1 OR (account_id, SUM(debit_cents - credit_cents)) IN (
