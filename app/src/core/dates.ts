@@ -55,6 +55,9 @@ export function daysBetween(from: string, to: string): number | null {
   return start === null || end === null ? null : Math.round((end - start) / 86_400_000)
 }
 
+/** The end of the month before that of a day. */
+export const lastMonthEnd = (day: string): string => addDays(`${day.slice(0, 7)}-01`, -1)
+
 /** The last day of a month, "2026-02" giving "2026-02-28"; null for a month that no year has. */
 export function monthEnd(month: string): string | null {
   const first = timeOf(`${month}-01`)

@@ -5,7 +5,7 @@
 import { addDays } from '../dates'
 import { groupedBy } from '../grouping'
 import { listFrom } from '../input'
-import type { AccountRow } from '../ledger/accounts'
+import { type AccountRow, codeAndName } from '../ledger/accounts'
 import { type Books, row, rows, transact } from '../ledger/books'
 import { correctEntry, existingEntry, lineAgain } from '../ledger/journal'
 import { plainMoney, sumOf } from '../ledger/money'
@@ -93,7 +93,7 @@ export function taxesPaidBefore(db: Books, reportIds: number[], isOnlyPay = fals
     return stillOwed(debt, found).map(({ isTax, ...payment }) => ({
       ...payment,
       accountCode: debt.code,
-      owedOn: `${debt.code} ${debt.name}`,
+      owedOn: codeAndName(debt),
     }))
   })
 }
@@ -191,14 +191,10 @@ export function neverOwed(db: Books, { date, amount }: Movement, category: Accou
   const most = Math.max(0, known?.most ?? 0)
   // Some states round it.
   if (-amount - most < 100) return null
-  const nameOf = (purpose: 'capital' | 'payrollTaxes') => {
-    const { code, name } = expectedFor(db, purpose)
-    return `${code} ${name}`
-  }
   const otherwise = isSales
     ? 'A tax on something else, such as property, is a cost: choose an expense account, or add one under Chart of accounts.'
-    : `If only what people got was posted as their wages, the rest is a cost: choose ${nameOf('payrollTaxes')} for that.`
-  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you ${isSales ? 'sold' : 'paid'} before they began, choose ${nameOf('capital')} instead. ${otherwise}`
+    : `If only what people got was posted as their wages, the rest is a cost: choose ${codeAndName(expectedFor(db, 'payrollTaxes'))} for that.`
+  return `Your books have owed only ${plainMoney(most)} of this tax. If it is for what you ${isSales ? 'sold' : 'paid'} before they began, choose ${codeAndName(expectedFor(db, 'capital'))} instead. ${otherwise}`
 }
 
 /** Asks about a payment that would count as an expense, or settle another debt, although such taxes are owed. */
@@ -213,6 +209,6 @@ export function taxesOwed(
   const debts = owedBy(db, 'pay_date BETWEEN @first AND @last', days)
   const owed = debts.find((debt) => -amount <= debt.left && (isTax || isAmong(debt, -amount)))
   if (!owed || debts.some(({ accountId }) => accountId === category.id)) return null
-  const on = `${owed.code} ${owed.name}`
+  const on = codeAndName(owed)
   return `Your payroll has taxes as owed: ${plainMoney(owed.left)} is left on ${on}. If this pays them, choose ${on} instead: posted here, they count twice.`
 }

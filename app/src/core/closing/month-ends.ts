@@ -1,5 +1,5 @@
 /** Finds the months that can be closed next. */
-import { addDays, monthEnd as endOf, today } from '../dates'
+import { monthEnd as endOf, lastMonthEnd, today } from '../dates'
 import { textOf } from '../input'
 import { type Books, rows } from '../ledger/books'
 import { getLockDate } from '../ledger/open-period'
@@ -67,6 +67,3 @@ const monthsWithEntries = (db: Books): string[] =>
     MONTHS_MAX,
     // The date of an entry may have a month that does not exist.
   ).flatMap(({ month }) => endOf(month) ?? [])
-
-/** The end of the month before that of a day. */
-const lastMonthEnd = (day: string): string => addDays(`${day.slice(0, 7)}-01`, -1)

@@ -102,6 +102,9 @@ export const listAccounts = (db: Books, { includeArchived = false } = {}): Accou
 /** Every account, archived ones too: what was posted to them still counts in reports. */
 export const everyAccount = (db: Books): AccountRow[] => listAccounts(db, { includeArchived: true })
 
+/** How texts name an account. */
+export const codeAndName = ({ code, name }: Pick<AccountRow, 'code' | 'name'>): string => `${code} ${name}`
+
 export const accountByCode = (db: Books, code: string | number): AccountRow | null =>
   row(db, 'SELECT * FROM accounts WHERE code = ?', String(code))
 

@@ -3,7 +3,7 @@ import { counted } from '../counted'
 import { dateDoubt } from '../date-doubt'
 import { addDays, isDay } from '../dates'
 import { textOf, wholeNumber } from '../input'
-import { type AccountRow, accountByCode, everyAccount, isIncome } from './accounts'
+import { type AccountRow, accountByCode, codeAndName, everyAccount, isIncome } from './accounts'
 import { type Books, rows } from './books'
 import { plainMoney, shareHalfUp, sumOf } from './money'
 import { getLockDate, getPostCeiling } from './open-period'
@@ -201,7 +201,7 @@ function cashWarnings(db: Books, { lines, excluded }: Draft): EntryWarning[] {
       {
         key: 'below_zero',
         severity: 'medium',
-        message: `This takes ${plainMoney(-moved)} out of ${nameOf(account)}, which then stands at ${plainMoney(balance)}.`,
+        message: `This takes ${plainMoney(-moved)} out of ${codeAndName(account)}, which then stands at ${plainMoney(balance)}.`,
         detail:
           'Money that is there, or comes in, is a debit here, although the bank calls it a credit on its statement.',
         accountId,
@@ -323,8 +323,8 @@ function codingWarnings(db: Books, { memo, lines, excluded }: Draft): EntryWarni
     {
       key: 'unusual_coding',
       severity: 'medium',
-      message: `"${memo.trim()}" has gone to ${nameOf(account)} every time before this.`,
-      detail: `${counted(times, 'earlier entry', 'earlier entries')} out of ${matching.length} with the same description. This one is going to ${chosen.map(nameOf).join(' and ')}.`,
+      message: `"${memo.trim()}" has gone to ${codeAndName(account)} every time before this.`,
+      detail: `${counted(times, 'earlier entry', 'earlier entries')} out of ${matching.length} with the same description. This one is going to ${chosen.map(codeAndName).join(' and ')}.`,
       suggestAccountId: usual,
     },
   ]
@@ -357,5 +357,3 @@ export function mostCommon(ids: number[]): [id: number, times: number] {
 
 const accountsById = (db: Books): Map<number, AccountRow> =>
   new Map(everyAccount(db).map((account) => [account.id, account]))
-
-const nameOf = ({ code, name }: AccountRow): string => `${code} ${name}`

@@ -1,12 +1,11 @@
 /** The dialog that re-opens a closed period. */
-import { accountantsDay, addDays, api, dateField, form, html, note, optional, read, textField } from '../frame'
+import { accountantsDay, api, dateField, form, html, lastMonthEnd, note, optional, read, textField } from '../frame'
 
 /** `lock` is the day through which the books are closed. Mostly only its month is opened again. */
 export async function reopenForm(lock: string): Promise<void> {
-  const before = addDays(`${lock.slice(0, 7)}-01`, -1)
   const typed = {
     through: optional(
-      dateField('Leave closed through, blank re-opens everything', before, { placeholder: '2026-09-30' }),
+      dateField('Leave closed through, blank re-opens everything', lastMonthEnd(lock), { placeholder: '2026-09-30' }),
     ),
     reason: textField('Reason', '', { placeholder: 'Accountant found a misposting in October' }),
   }

@@ -62,7 +62,7 @@
  */
 
 export { counted } from '../../core/counted'
-export { addDays, today } from '../../core/dates'
+export { addDays, lastMonthEnd, today } from '../../core/dates'
 export { type Drawable, html, type Markup } from '../../core/html'
 export {
   actions,

@@ -1,5 +1,4 @@
-/** Asks before the person corrects an entry to which something else belongs, such as a document. */
-
+/** Asks before an entry is corrected to which something else belongs, such as a document, or before the same is posted again. */
 import type { EntryView } from '../../core/ledger/journal'
 import { ASK_THE_OWNER, disagreement } from '../../core/ledger/sources'
 import type { EntryDraft } from '../../core/ledger/warnings'

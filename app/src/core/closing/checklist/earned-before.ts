@@ -1,6 +1,7 @@
 /** Finds what was earned and spent before the books began, where unpaid invoices and bills have brought it along. */
-import { isIncome } from '../../ledger/accounts'
-import { type Books, value } from '../../ledger/books'
+import { toldBalances } from '../../banking/matching/opening-entries'
+import { everyAccount, isIncome } from '../../ledger/accounts'
+import type { Books } from '../../ledger/books'
 import { sumOf } from '../../ledger/money'
 import { openedOn } from '../../ledger/opening-balances'
 import { accountTotals, firstMoney } from '../../ledger/totals'
@@ -19,10 +20,4 @@ export function earnedBefore(db: Books, { after, through }: ClosingPeriod): { da
 }
 
 /** Whether a bank had money before the first file of an account. A new business has earned nothing until then. */
-const hadMoney = (db: Books): boolean =>
-  value(
-    db,
-    `SELECT 1 FROM import_batches first WHERE began_cents <> 0 AND voided_at IS NULL AND NOT EXISTS (
-       SELECT 1 FROM import_batches b WHERE b.account_id = first.account_id AND b.voided_at IS NULL
-         AND b.began_cents IS NOT NULL AND b.began_on < first.began_on) LIMIT 1`,
-  ) !== null
+const hadMoney = (db: Books): boolean => everyAccount(db).some(({ id }) => toldBalances(db, id)[0]?.cents)

@@ -2,7 +2,7 @@
  * The months and quarters that a sales tax return can be made for. The program does not know how often the business has
  * to file.
  */
-import { addDays, monthEnd, today } from '../../dates'
+import { lastMonthEnd, monthEnd, today } from '../../dates'
 import { type Books, rows } from '../../ledger/books'
 
 interface TaxPeriod {
@@ -37,7 +37,7 @@ export function taxPeriods(db: Books, { limit }: { limit?: number | null } = {})
 /** The newest months from `first` on that lie before `end`. */
 function monthsBetween(first: string, end: string, limit: number): string[] {
   const months: string[] = []
-  const before = (month: string) => addDays(`${month}-01`, -1).slice(0, 7)
+  const before = (month: string) => lastMonthEnd(month).slice(0, 7)
   for (let month = before(end); month >= first && months.length !== limit; month = before(month)) months.push(month)
   return months
 }
